@@ -1,0 +1,37 @@
+# Flags for everything that is ours, the precompiled header, and the compiler cache.
+
+set(CHECKS "" CACHE STRING "empty, address or thread: which checkers to build with")
+
+add_library(flags INTERFACE)
+target_include_directories(flags INTERFACE ${CMAKE_SOURCE_DIR}/src)
+target_compile_definitions(flags INTERFACE GLM_FORCE_LEFT_HANDED GLM_FORCE_CTOR_INIT)
+target_compile_options(flags INTERFACE -Wall -Wextra -Wno-missing-field-initializers
+    -Wno-unused-parameter -ffp-contract=off
+    -ffile-prefix-map=${CMAKE_SOURCE_DIR}/=)
+
+if(CHECKS STREQUAL "address")
+    target_compile_options(flags INTERFACE -fsanitize=address,undefined -fno-sanitize-recover=undefined -fno-omit-frame-pointer)
+    target_link_options(flags INTERFACE -fsanitize=address,undefined)
+elseif(CHECKS STREQUAL "thread")
+    target_compile_options(flags INTERFACE -fsanitize=thread -Wno-tsan)
+    target_link_options(flags INTERFACE -fsanitize=thread)
+endif()
+if(NOT CMAKE_BUILD_TYPE STREQUAL "Release")
+    target_compile_definitions(flags INTERFACE _GLIBCXX_ASSERTIONS)
+endif()
+
+add_library(pch OBJECT cmake/pch.cpp)
+target_link_libraries(pch PUBLIC flags)
+target_precompile_headers(pch PRIVATE ${CMAKE_SOURCE_DIR}/src/engine/Pch.h)
+
+find_program(CCACHE ccache)
+if(CCACHE)
+    # A precompiled header differs in every folder that it is built in, though it says the same.
+    # The cache therefore compares this checksum of what went into it.
+    file(READ src/engine/Pch.h pch_text)
+    string(SHA256 pch_sum "${pch_text} ${CMAKE_CXX_COMPILER_VERSION} ${CMAKE_BUILD_TYPE} ${CHECKS}")
+    file(WRITE ${CMAKE_BINARY_DIR}/CMakeFiles/pch.dir/cmake_pch.hxx.gch.sum "${pch_sum}")
+    set(CMAKE_CXX_COMPILER_LAUNCHER env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1
+        CCACHE_PCH_EXTSUM=1
+        CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime ${CCACHE})
+endif()

@@ -1,0 +1,12 @@
+# Everything from outside comes from Debian's packages (packages.txt).
+
+find_package(PkgConfig REQUIRED)
+find_package(Threads REQUIRED)
+find_package(GTest REQUIRED)
+find_package(benchmark REQUIRED)
+pkg_check_modules(OUTSIDE REQUIRED IMPORTED_TARGET
+    egl glesv2 glu sdl2 libpng libjpeg freetype2 harfbuzz bullet libcurl openssl icu-uc icu-i18n
+    opus speexdsp libavformat libavcodec libavutil libswscale libswresample)
+
+add_library(outside INTERFACE)
+target_link_libraries(outside INTERFACE PkgConfig::OUTSIDE Threads::Threads backtrace dl)

@@ -1,0 +1,42 @@
+#pragma once
+// The frame loop and its clocks. Every time and every wait of the program goes through here.
+
+#include <chrono>
+#include <condition_variable>
+#include <functional>
+#include <mutex>
+#include <string>
+#include <thread>
+
+#include "engine/frame/Event.h"
+
+namespace engine {
+
+struct Frame {
+    static constexpr float FIXED_STEP = 1.0f / 72;
+    static void Step(double seconds); // one whole frame; the clocks move on by `seconds`
+    static void Run();                // at the display's pace until Quit
+    static void Quit();               // after this frame; then on_quit
+    static bool Running();
+    static int Number();
+    static float Delta();                  // Delta in step 2 is FIXED_STEP
+    static Event<> before_render;          // step 5, in order of subscription
+    static Event<bool> on_pause, on_focus; // true: paused; true: has the focus
+    static Event<> on_quit;                // main thread may block here for the last save
+};
+struct Clock { // every time and every wait of the program, so that tests can drive them
+    static double FrameTime(); // seconds since the start, latched in step 1
+    static double Now();       // any thread, not latched
+    static std::chrono::system_clock::time_point Date(); // any thread
+    static void Sleep(double seconds);                   // background threads
+    static bool Wait(std::condition_variable_any& change, std::unique_lock<std::mutex>& lock,
+                     double seconds, const std::function<bool()>& done); // false: time is up
+};
+class Busy {
+public:
+    Busy();
+    ~Busy();
+}; // a background thread holds one while it has work to do
+std::thread StartThread(std::string name, std::function<void()> body); // logs what the body throws
+
+} // namespace engine

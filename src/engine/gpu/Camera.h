@@ -1,0 +1,75 @@
+#pragma once
+// Cameras, one-frame draws, the sun and what surrounds the scene.
+
+#include "engine/frame/Event.h"
+#include "engine/gpu/CommandBuffer.h"
+
+namespace engine {
+
+enum class Stage { BeforeOpaque, BeforeTransparent, AfterTransparent };
+enum class Clear { Sky, Color, Nothing };
+class Camera : public Component {
+public:
+    static Event<Camera&> before_cull;
+    static Ref<Camera> Main(); // the one tagged "MainCamera"
+    float field_of_view = 60, near_plane = 0.01f,
+          far_plane = 1000; // vertical degrees; near may be negative when orthographic
+    bool orthographic = false;
+    float half_height = 1;
+    uint32_t culling_mask = ~0u;
+    Clear clear = Clear::Sky;
+    Color background;
+    Ref<RenderTexture> target;
+    int PixelWidth() const;
+    int PixelHeight() const;
+    float Aspect() const;
+    Matrix4x4 Projection() const;
+    Matrix4x4 WorldToCamera() const;
+    Vector2 ToPixel(Vector3 world) const;
+    void Render();
+    void
+    Render(Ref<Shader> replacement,
+           std::string_view tag); // now; the second draws only objects whose shader has the tag
+    void Attach(Stage stage, Ref<CommandBuffer> commands);
+    void Detach(Stage stage, Ref<CommandBuffer> commands);
+    void DetachAll();
+};
+struct DrawOptions {
+    Ref<Camera> camera;
+    const Properties* block = nullptr;
+    int layer = 0;
+    bool receive_shadows = false, light_probes = false;
+};
+void Draw(Ref<Mesh> mesh, int sub_mesh, const Matrix4x4& place, Ref<Material> material,
+          DrawOptions options = {}); // this frame only
+void DrawInstanced(Ref<Mesh> mesh, int sub_mesh, std::span<const Matrix4x4> places,
+                   Ref<Material> material, DrawOptions options = {});
+void DrawProcedural(Topology topology, const Vertices& vertices, const Bounds& bounds,
+                    Ref<Material> material, DrawOptions options = {});
+
+class Light : public Component {
+public:
+    Color color;
+    float intensity = 1;
+}; // directional, along +Z
+struct LightProbe {
+    Vector3 position{0};
+    std::array<float, 27> values{};
+}; // red, green, blue: 9 each
+struct Surroundings {
+    enum class FogMode { Off, Linear, ExponentialSquared };
+    Ref<Material> sky;
+    FogMode fog = FogMode::Off;
+    float fog_start = 0, fog_end = 0, fog_density = 0;
+    Color fog_color;
+    std::vector<LightProbe> probes;
+    std::array<float, 27> ProbeAt(Vector3 place) const;
+};
+Surroundings& TheSurroundings();
+struct GpuFacts {
+    std::string name, vendor, version;
+    int max_texture_size = 0, samples = 4;
+}; // samples: the global count, settable
+GpuFacts& Gpu();
+
+} // namespace engine
