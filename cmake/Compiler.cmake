@@ -21,7 +21,7 @@ if(NOT CMAKE_BUILD_TYPE STREQUAL "Release")
 endif()
 
 add_library(pch OBJECT cmake/pch.cpp)
-target_link_libraries(pch PUBLIC flags)
+target_link_libraries(pch PUBLIC flags outside)
 target_precompile_headers(pch PRIVATE ${CMAKE_SOURCE_DIR}/src/engine/Pch.h)
 
 find_program(CCACHE ccache)
