@@ -10,3 +10,7 @@ pkg_check_modules(OUTSIDE REQUIRED IMPORTED_TARGET
 
 add_library(outside INTERFACE)
 target_link_libraries(outside INTERFACE PkgConfig::OUTSIDE Threads::Threads backtrace dl)
+
+# SDL asks for -D_REENTRANT, which glibc no longer looks at, but which keeps the compiler cache from
+# using the precompiled header.
+set_target_properties(PkgConfig::OUTSIDE PROPERTIES INTERFACE_COMPILE_OPTIONS "")
