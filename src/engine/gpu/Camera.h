@@ -10,10 +10,12 @@ enum class Stage { BeforeOpaque, BeforeTransparent, AfterTransparent };
 enum class Clear { Sky, Color, Nothing };
 class Camera : public Component {
 public:
+    Camera();
+    ~Camera() override;
     static Event<Camera&> before_cull;
-    static Ref<Camera> Main(); // the one tagged "MainCamera"
-    float field_of_view = 60, near_plane = 0.01f,
-          far_plane = 1000; // vertical degrees; near may be negative when orthographic
+    static Ref<Camera> Main();                                      // the one tagged "MainCamera"
+    float field_of_view = 60, near_plane = 0.01f, far_plane = 1000; // vertical degrees; near may be
+                                                                    // negative when orthographic
     bool orthographic = false;
     float half_height = 1;
     uint32_t culling_mask = ~0u;
@@ -23,39 +25,47 @@ public:
     int PixelWidth() const;
     int PixelHeight() const;
     float Aspect() const;
-    Matrix4x4 Projection() const;
-    Matrix4x4 WorldToCamera() const;
+    Matrix4x4 Projection() const;    // as shaders get it: depth from -1 to 1
+    Matrix4x4 WorldToCamera() const; // the camera looks along +Z
     Vector2 ToPixel(Vector3 world) const;
-    void Render();
-    void
-    Render(Ref<Shader> replacement,
-           std::string_view tag); // now; the second draws only objects whose shader has the tag
+    void Render(); // now
+    // Draws only objects whose shader has the tag, with the pass of the replacement that has the
+    // same value of it.
+    void Render(Ref<Shader> replacement, std::string_view tag);
     void Attach(Stage stage, Ref<CommandBuffer> commands);
     void Detach(Stage stage, Ref<CommandBuffer> commands);
     void DetachAll();
+
+private:
+    friend struct GpuAccess;
+    std::vector<std::pair<Stage, Ref<CommandBuffer>>> attached;
 };
+
 struct DrawOptions {
     Ref<Camera> camera;
     const Properties* block = nullptr;
     int layer = 0;
     bool receive_shadows = false, light_probes = false;
 };
+// These three draw in this frame only.
 void Draw(Ref<Mesh> mesh, int sub_mesh, const Matrix4x4& place, Ref<Material> material,
-          DrawOptions options = {}); // this frame only
+          DrawOptions options = {});
 void DrawInstanced(Ref<Mesh> mesh, int sub_mesh, std::span<const Matrix4x4> places,
                    Ref<Material> material, DrawOptions options = {});
 void DrawProcedural(Topology topology, const Vertices& vertices, const Bounds& bounds,
                     Ref<Material> material, DrawOptions options = {});
 
-class Light : public Component {
+class Light : public Component { // directional, along +Z
 public:
-    Color color;
+    Light();
+    ~Light() override;
+    Color color{1, 1, 1, 1};
     float intensity = 1;
-}; // directional, along +Z
+};
 struct LightProbe {
     Vector3 position{0};
-    std::array<float, 27> values{};
-}; // red, green, blue: 9 each
+    std::array<float, 27> values{}; // red, green, blue: 9 each
+};
 struct Surroundings {
     enum class FogMode { Off, Linear, ExponentialSquared };
     Ref<Material> sky;
@@ -68,8 +78,15 @@ struct Surroundings {
 Surroundings& TheSurroundings();
 struct GpuFacts {
     std::string name, vendor, version;
-    int max_texture_size = 0, samples = 4;
-}; // samples: the global count, settable
+    int max_texture_size = 0, samples = 4; // samples: the global count, settable
+};
 GpuFacts& Gpu();
+
+struct DrawCounters { // since the last TakeDrawCounters
+    int draws = 0;
+    std::vector<int> instances; // of each instanced draw of the last frame
+    int64_t uploaded = 0;       // bytes sent to the GPU
+};
+DrawCounters TakeDrawCounters();
 
 } // namespace engine

@@ -2,6 +2,7 @@
 // Meshes and the components that draw them.
 
 #include <array>
+#include <functional>
 #include <vector>
 
 #include "engine/gpu/Shader.h"
@@ -9,13 +10,13 @@
 
 namespace engine {
 
-enum class Topology {
+enum class Topology { // these numbers travel on the wire
     Triangles = 0,
     Quads = 2,
     Lines = 3,
     LineStrip = 4,
     Points = 5
-}; // these numbers travel on the wire
+};
 struct SubMesh {
     Topology topology = Topology::Triangles;
     std::vector<uint32_t> indices;
@@ -24,48 +25,85 @@ struct BoneWeights {
     std::array<int, 4> bones{};
     Vector4 weights{0};
 };
-class Mesh : public Object {
+
+struct MeshStore;
+class Mesh : public Object { // built in: Cube, Quad, Sphere, one unit large
 public:
     static Ref<Mesh> Create(std::string name = {});
+    ~Mesh() override;
     std::vector<Vector3> vertices, normals;
-    std::vector<std::array<uint8_t, 4>> colors;
-    std::vector<Vector4> uv; // 2 to 4 of its values used
+    std::vector<std::array<uint8_t, 4>> colors; // red, green, blue, alpha in gamma space
+    std::vector<Vector4> uv;                    // 2 to 4 of its values used
     std::vector<BoneWeights> bones;
     std::vector<Matrix4x4> bind_poses;
     std::vector<SubMesh> sub_meshes;
     Bounds bounds;
+    // Say so after writing to the lists. The second leaves the index lists alone.
     void Changed();
-    void VerticesChanged(); // say so after writing; the latter leaves the index lists alone
+    void VerticesChanged();
     void ComputeBounds();
-    void ComputeNormals();
-    void UseBuffers(Ref<GpuBuffer> vertices, std::vector<int> floats,
-                    Ref<GpuBuffer> indices); // instead of the lists: texture coordinates 0, 1, …
+    void ComputeNormals(); // smooth: each vertex gets the mean of its triangles, by their area
+    // Instead of the lists: texture coordinates 0, 1, … of 1 to 4 floats each, indices of 2 or 4
+    // bytes. The mesh then has one sub-mesh of triangles; `bounds` must be set by hand.
+    void UseBuffers(Ref<GpuBuffer> vertices, std::vector<int> floats, Ref<GpuBuffer> indices);
     void SetRange(int first_index, int index_count); // what sub-mesh 0 draws of them
+
+private:
+    Mesh();
+    friend struct GpuAccess;
+    std::unique_ptr<MeshStore> store;
 };
+
 class MeshHolder : public Component {
 public:
     Ref<Mesh> mesh;
 };
+
 class Renderer : public Component {
 public:
-    std::vector<Ref<Material>>
-        materials; // more than sub-meshes: each further one draws the last sub-mesh again
-    void SetBlock(const Properties& block,
-                  int slot = -1); // copied; -1: all slots; an empty one clears
+    Renderer();
+    ~Renderer() override;
+    // More than sub-meshes: each further one draws the last sub-mesh again.
+    std::vector<Ref<Material>> materials;
+    // Copied; -1: all slots; an empty one clears. A slot's own block wins.
+    void SetBlock(const Properties& block, int slot = -1);
     bool receive_shadows = true, light_probes = true;
-    Bounds WorldBounds() const;
+    Bounds WorldBounds() const; // of what it drew last, or would draw now
+
+    // What it draws: once for each camera, after the culling by layer. The place is world space for
+    // shapes that are built anew for the camera.
+    struct Shape {
+        Ref<Mesh> mesh;
+        Matrix4x4 place{1};
+        Bounds bounds; // in the world
+    };
+    virtual Shape ShapeFor(const Camera* camera) const { return {}; }
+
+private:
+    friend struct GpuAccess;
+    std::vector<std::pair<int, Properties>> blocks;
+    size_t place_in_list = 0;
 };
-class MeshRenderer : public Renderer {}; // draws its object's MeshHolder
+class MeshRenderer : public Renderer { // draws its object's MeshHolder
+public:
+    Shape ShapeFor(const Camera* camera) const override;
+};
 class SkinnedRenderer : public Renderer {
 public:
     Ref<Mesh> mesh;
     std::vector<Ref<Transform>> bones;
+    Shape ShapeFor(const Camera* camera) const override;
 };
 class LineRenderer : public Renderer { // a strip that faces the camera; uv 0..1 along and across
 public:
-    Vector3 start{0}, end{0};
+    ~LineRenderer() override;
+    Vector3 start{0}, end{0}; // in the world
     float start_width = 0.01f, end_width = 0.01f;
-    Color start_color, end_color;
+    Color start_color{1, 1, 1, 1}, end_color{1, 1, 1, 1};
+    Shape ShapeFor(const Camera* camera) const override;
+
+private:
+    mutable Ref<Mesh> strip;
 };
 
 } // namespace engine
