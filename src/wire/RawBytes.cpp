@@ -1,0 +1,20 @@
+#include "wire/RawBytes.h"
+
+#include <cstring>
+
+RawBytes::RawBytes(std::span<const uint8_t> copied)
+{
+    if (copied.empty())
+        return;
+    *this = Uncleared(copied.size());
+    std::memcpy(bytes.get(), copied.data(), copied.size());
+}
+
+RawBytes RawBytes::Uncleared(size_t size)
+{
+    RawBytes result;
+    if (size > 0)
+        result.bytes = std::shared_ptr<uint8_t[]>(new uint8_t[size]);
+    result.count = size;
+    return result;
+}
