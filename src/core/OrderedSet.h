@@ -1,0 +1,3 @@
+#pragma once
+
+#include "core/OrderedMap.h" // they share their workings
