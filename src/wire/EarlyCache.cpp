@@ -164,6 +164,7 @@ void EarlyCache::WriteCache(const std::string& hash, std::span<const uint8_t> da
         if (!file)
             throw std::runtime_error("the disk is full");
         ReplaceFile(unfinished, path);
+        MarkUsed(path);
     } catch (const std::exception& failure) {
         Log::Warning("a body wasn't kept for the next load: " + std::string(failure.what()));
         std::error_code ignored;
