@@ -1,0 +1,117 @@
+#pragma once
+// The content of one group, component or picture of the desktop: faces and edges, texts, and other
+// definitions placed inside. All its places in the model share it. Definition 0 is the model
+// itself.
+//
+// Read it under the geometry's read lock. Only the geometry thread changes it.
+
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "core/IdentityToken.h"
+#include "core/OrderedMap.h"
+#include "core/Published.h"
+#include "geometry/FaceEdgeDefinition.h"
+#include "geometry/GroupDefinition.h"
+#include "geometry/RenderedGroups.h"
+
+class Geometry;
+class NativeTransform;
+class TextDefinition;
+
+class ComponentDefinition {
+public:
+    static constexpr std::uint8_t CF_ALWAYS_FACING_CAMERA = 1;
+    static constexpr std::uint8_t CF_SKIPPED_CONTENT = 2; // too large to send; it holds its frame
+
+    std::optional<int> cdef_id; // none: the private content of a picture
+    std::string cdef_name;
+    bool is_component_instance = false; // a component, not a plain group
+    bool is_image = false;
+    std::uint8_t cdef_flags = 0; // change it through Geometry::Th_SetCDefFlags
+
+    // None until the content has come. The version is a new one after every change of the list.
+    std::optional<FaceEdgeList> face_edge_definitions;
+    IdentityToken face_edge_definitions_version;
+    std::vector<std::shared_ptr<TextDefinition>> text_definitions;
+
+    // The places of this definition in the model, in order of insertion.
+    RenderedGroups rendered_groups;
+    bool known_unique = false; // placed once; kept by the local editing engine
+
+    // The desktop's estimate of the content's box: minimum and maximum. The second outlives the
+    // first.
+    std::vector<Vector3d> d_external_cdef_bounds;
+    std::optional<engine::Bounds> external_cdef_bounds;
+
+    // While a group that is opened natively lies inside. Replaced as a whole.
+    std::shared_ptr<const NativeTransform> native_transform;
+
+    ComponentDefinition();
+    ~ComponentDefinition();
+    ComponentDefinition(const ComponentDefinition&) = delete;
+
+    bool CfAlwaysFacingCamera() const { return cdef_flags & CF_ALWAYS_FACING_CAMERA; }
+    bool CfSkippedContent() const { return cdef_flags & CF_SKIPPED_CONTENT; }
+    const char* Kind() const;               // "image", "component" or "group"
+    const FaceEdgeList& FacesEdges() const; // empty when there is no list
+
+    // ── Placements inside, by group id ──
+
+    using Subgroups = OrderedMap<int, std::shared_ptr<GroupDefinition>>;
+    const Subgroups& subgroups() const { return _subgroups; }
+    std::shared_ptr<GroupDefinition> Subgroup(int group_id) const; // none when missing
+    void AddSubgroup(std::shared_ptr<GroupDefinition> gdef);       // replaces one with the same id
+    void RemoveSubgroup(const GroupDefinition& gdef);
+    void ClearSubgroups() { _subgroups.clear(); }
+    bool IsCompletelyEmpty() const;
+
+    // ── What readers work out and keep ──
+
+    struct CDefInfo { // for the information page
+        int edges = 0, faces = 0;
+        bool with_subgroups = false;
+    };
+    struct Caches {
+        std::optional<engine::Bounds> bounds; // with all subgroups
+        std::optional<CDefInfo> info_statistics;
+    };
+    std::optional<engine::Bounds> GlobalBounds() const { return global.Get()->bounds; }
+    std::optional<engine::Bounds> ThisLevelBounds() const { return *this_level_bounds.Get(); }
+    std::optional<CDefInfo> InfoStatistics() const { return global.Get()->info_statistics; }
+    // Readers too, under the read lock: they all find the same.
+    void KeepGlobalBounds(const engine::Bounds& bounds);
+    void KeepThisLevelBounds(const engine::Bounds& bounds) { this_level_bounds.Set(bounds); }
+    void KeepInfoStatistics(const CDefInfo& info);
+    void ClearGlobalBounds() { global.Set({}); } // and the statistics
+    void ClearThisLevelBounds() { this_level_bounds.Set({}); }
+
+    // ── Geometry thread ──
+
+    void Th_SetExternalCDefBounds(const std::vector<Vector3d>& bounds_estimate);
+
+    // Where each definition is placed, worked out once for all steps of an opening or closing.
+    class NativeCache {
+    public:
+        using Placements = std::vector<std::shared_ptr<GroupDefinition>>;
+        const Placements& PlacementsOf(const ComponentDefinition& cdef, const Geometry& geometry);
+
+    private:
+        std::optional<std::unordered_map<const ComponentDefinition*, Placements>> cache;
+    };
+    // With a matrix: the content moves by it, and all placements the other way, so nothing moves in
+    // the model. Without: everything goes back to the definition's usual frame.
+    void Th_NativeTransformCDef(const std::shared_ptr<GroupGeometry>& owner_ggeom,
+                                const std::optional<Matrix4x4d>& transform_open, NativeCache& nc);
+
+    // Whether new content is announced or has come in the current cycle: the token is one of the
+    // cycle's two. Any other one means unchanged.
+    IdentityToken build_flag;
+
+private:
+    Subgroups _subgroups;
+    Published<Caches> global;
+    Published<std::optional<engine::Bounds>> this_level_bounds;
+};

@@ -1,0 +1,25 @@
+#pragma once
+// The placed groups of one definition, in order of insertion. Each group remembers its place here,
+// so adding and removing cost the same for three places as for a hundred thousand.
+
+#include <cstddef>
+#include <memory>
+#include <vector>
+
+class GroupGeometry;
+
+class RenderedGroups {
+public:
+    void Add(const std::shared_ptr<GroupGeometry>& ggeom); // nothing happens if it is in here
+    void Remove(GroupGeometry& ggeom);                     // nor here, if it isn't
+    void Clear();
+    std::size_t size() const { return count; }
+    bool empty() const { return count == 0; }
+    std::vector<std::shared_ptr<GroupGeometry>> All() const;
+
+private:
+    bool Holds(const GroupGeometry& ggeom) const;
+
+    std::vector<std::weak_ptr<GroupGeometry>> places; // those left are expired
+    std::size_t count = 0;
+};

@@ -1,0 +1,68 @@
+#pragma once
+// An array that copies have in common and that nobody changes: one piece of memory, eight bytes to
+// hold it. A model has millions of these. An absent array has size 0 and tests as false.
+
+#include <algorithm>
+#include <atomic>
+#include <cstddef>
+#include <cstdint>
+#include <cstdlib>
+#include <new>
+#include <span>
+#include <type_traits>
+#include <utility>
+
+template <class T>
+class SharedArray {
+    static_assert(std::is_trivially_copyable_v<T> && alignof(T) <= 8);
+
+public:
+    SharedArray() = default;
+    explicit SharedArray(std::span<const T> values) : block(Allocate(values.size()))
+    {
+        std::copy(values.begin(), values.end(), Values(block));
+    }
+    SharedArray(const SharedArray& other) : block(other.block)
+    {
+        if (block)
+            block->owners.fetch_add(1, std::memory_order_relaxed);
+    }
+    SharedArray(SharedArray&& other) noexcept : block(std::exchange(other.block, nullptr)) {}
+    SharedArray& operator=(SharedArray other) noexcept
+    {
+        std::swap(block, other.block);
+        return *this;
+    }
+    ~SharedArray()
+    {
+        if (block && block->owners.fetch_sub(1, std::memory_order_acq_rel) == 1)
+            std::free(block);
+    }
+
+    explicit operator bool() const { return block; }
+    std::size_t size() const { return block ? block->size : 0; }
+    std::span<const T> All() const
+    {
+        return block ? std::span<const T>(Values(block), block->size) : std::span<const T>();
+    }
+    const T& operator[](std::size_t i) const { return All()[i]; }
+    const T* begin() const { return All().data(); }
+    const T* end() const { return begin() + size(); }
+    bool operator==(const SharedArray&) const = default; // the same array, not equal values
+
+private:
+    struct alignas(8) Block {
+        std::atomic<std::uint32_t> owners;
+        std::uint32_t size;
+    };
+    static Block* Allocate(std::size_t size)
+    {
+        void* memory = std::malloc(sizeof(Block) + size * sizeof(T));
+        if (!memory)
+            throw std::bad_alloc();
+        return new (memory) Block{1, static_cast<std::uint32_t>(size)};
+    }
+    static T* Values(Block* block) { return reinterpret_cast<T*>(block + 1); }
+
+    Block* block = nullptr;
+};
