@@ -1,0 +1,68 @@
+#pragma once
+// Shadow maps of a sun: depth and its square in a few cascades, each twice as wide as the one
+// before, stacked in one tall texture that the shaders of the model and of ordinary objects sample.
+
+#include <functional>
+#include <memory>
+
+#include "engine/gpu/Camera.h"
+
+class ShadowVSM : public engine::Component {
+public:
+    enum class HighPrecisionMode { Full = 0, Half = 1, HalfOnAndroidOnly = 2 };
+    struct ShadowParameters {
+        engine::Vector3 position{0}; // of the shadow camera
+        engine::Quaternion rotation{1, 0, 0, 0};
+        float scale = 1;                                               // of all sizes below
+        engine::Ref<engine::CommandBuffer> depthCommandBuffer;         // draws what casts shadows
+        std::function<void(engine::Ref<engine::Camera>)> renderCamera; // none: Render()
+    };
+    // An update that draws one cascade a step, while the old map stays in use.
+    class Increment {
+    public:
+        bool Step(); // false: that was the last one, and the new map is in use
+        void SetDepthCommandBuffer(engine::Ref<engine::CommandBuffer> commands);
+
+    private:
+        friend class ShadowVSM;
+        engine::Ref<ShadowVSM> owner;
+        ShadowParameters parameters;
+        int next_cascade = 0;
+    };
+
+    // --- set in the template ---
+    engine::Ref<engine::Shader> blurShader;
+    int resolutionPC = 1536; // not used here
+    int resolutionAndroid = 1024;
+    int numCascades = 6;
+    float firstCascadeLevelSize = 8; // half the width of cascade 0
+    float depthOfShadowRange = 1000; // half the depth
+    HighPrecisionMode highPrecisionMode = HighPrecisionMode::HalfOnAndroidOnly;
+
+    // When set, these get the shader values in place of everything else.
+    std::vector<engine::Ref<engine::Material>> custom_materials;
+
+    bool UpdateShadowsFull(const ShadowParameters& parameters); // false: sizes that can't be
+    std::unique_ptr<Increment>
+    UpdateShadowsIncrementalCascade(const ShadowParameters& parameters); // none: likewise
+    void DestroyTargets();
+    void DestroyInternals(); // the camera as well
+    bool FullPrecision() const { return highPrecisionMode == HighPrecisionMode::Full; }
+    engine::Ref<engine::RenderTexture> BackTarget() const { return back_target.Get(); }
+
+    void OnDestroyed() override;
+
+private:
+    engine::Owned<engine::RenderTexture> back_target;        // what shaders sample
+    engine::Owned<engine::RenderTexture> render_back_target; // what the next map goes to
+    engine::Owned<engine::SceneObject> shadow_camera;
+    engine::Owned<engine::Material> blur_material;
+    float internal_scale = 1;
+
+    bool Prepare(const ShadowParameters& parameters);
+    void ComputeCascade(const ShadowParameters& parameters, int level,
+                        engine::Ref<engine::RenderTexture> target);
+    void Finish(engine::Ref<engine::RenderTexture> target);
+    template <class V>
+    void SetForShaders(engine::Prop name, const V& value);
+};

@@ -1,0 +1,88 @@
+#pragma once
+// Draws one loaded model: a few big meshes with shaders of our own, through command buffers that
+// every camera runs. The geometry thread feeds it through Feed(); what has arrived is uploaded once
+// a frame, before the first camera culls. There is one renderer for each model, made from a
+// template below the model's root.
+//
+// Everything here belongs to the main thread, unless it says otherwise.
+
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "engine/frame/Event.h"
+#include "engine/gpu/Camera.h"
+#include "geometry/EdgeStyle.h"
+
+class BigMeshes;
+class IModelFeed;
+
+class ZozeRevezu : public engine::Component {
+public:
+    // --- set in the template ---
+    engine::Ref<engine::Material> faceOpaqueMaterial, faceTransparentMaterial;
+    engine::Ref<engine::Material> faceEarlyDepthMaterial;
+    engine::Ref<engine::Material> edgeMaterial, hqEdgeMaterial, profileEdgeMaterial;
+    engine::Ref<engine::Shader> shadowVSMDepthShader;
+    engine::Ref<engine::ComputeProgram> hsComputeShader;
+    engine::Color alternateStemColor, skippedContentFrameColor;
+    engine::Ref<engine::SceneObject> meshCollidersPrefab;
+
+    ZozeRevezu();
+    ~ZozeRevezu() override;
+
+    // After each frame's upload, before the first camera draws.
+    engine::Event<ZozeRevezu&> actionAfterFirstPreCull;
+
+    // What the geometry thread writes to. It lives on while somebody holds it.
+    std::shared_ptr<IModelFeed> Feed();
+    std::shared_ptr<BigMeshes> Meshes() const; // the same, face by face
+
+    // --- uploads ---
+    void Flush();                    // any thread
+    bool WaitingToFlush() const;     // any thread; a model is loaded when this turns false
+    void MaterialsHaveBeenUpdated(); // any thread
+    void EdgesProfilesHaveBeenUpdated();
+    void InvalidateCmdbufs(); // something that isn't a mesh has changed in what is drawn
+
+    // --- how it looks ---
+    bool HighQuality() const;
+    void SetHighQuality(bool on);
+    EdgeStyle ActiveEdgeStyle() const;
+    void SetActiveEdgeStyle(const EdgeStyle& style);
+    float FastSSAO() const; // strength of the ambient occlusion; 0: off
+    void SetFastSSAO(float strength);
+    bool
+    WriteMCameraDepthTexture0() const; // cameras also leave their depth in "MCameraDepthTexture0"
+    void SetWriteMCameraDepthTexture0(bool on);
+    float GetPseudoOpaqueAlpha() const;
+    bool SetPseudoOpaqueAlpha(float alpha); // true: shadows must be computed anew
+
+    // --- light ---
+    void SetLightDirection(engine::Vector3 direction); // the way that the sun shines, in the model
+    void SetGlobalAmbientLight(float ambient, float contrast);
+    void LightProbesUpdated();
+    static void SetGlobalShadows(float fraction); // 0: none
+    static engine::Ref<engine::Light>
+    GetMainLight(); // none, with a line in the log, when there is no sun
+    // Draws the depth of all that casts shadows, in the model's frame. Free when nothing changed.
+    engine::Ref<engine::CommandBuffer> BuildShadowCommandBuffer();
+
+    // --- contents ---
+    std::optional<engine::Bounds> TryGetLocalBounds() const; // none: nothing to see
+    // Moves what has that animation number, 2 to 127; in the model's frame.
+    void SetAnimationMatrix(int animation_number, const engine::Matrix4x4& matrix);
+    static void SetEdgeColorByIndex(std::uint8_t index, engine::Color color); // any thread
+    static void FixDashedEdgeScale(float model_scale);
+
+    std::string DebugMeshInfo() const;
+
+    void OnCreated() override;
+    void OnStart() override;
+    void OnDestroyed() override;
+
+private:
+    struct State;
+    std::unique_ptr<State> state;
+};
