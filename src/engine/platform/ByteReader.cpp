@@ -4,12 +4,16 @@ namespace engine {
 
 ByteReader::ByteReader(std::span<const uint8_t> bytes) : rest(bytes) {}
 
-size_t ByteReader::Left() const { return rest.size(); }
+size_t ByteReader::Left() const
+{
+    return rest.size();
+}
 
 std::span<const uint8_t> ByteReader::ReadBytes(size_t count)
 {
     if (count > rest.size())
-        throw BadRecord("the data ends " + std::to_string(count - rest.size()) + " bytes too early");
+        throw BadRecord("the data ends " + std::to_string(count - rest.size()) +
+                        " bytes too early");
     auto bytes = rest.first(count);
     rest = rest.subspan(count);
     return bytes;

@@ -5,6 +5,7 @@
 #include <chrono>
 #include <cstdint>
 #include <filesystem>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -12,19 +13,24 @@
 namespace engine {
 
 using Path = std::filesystem::path;
-Path DataFolder();
-Path CacheFolder();
-Path DocumentsFolder(); // the cache folder is this run's own, may be missing until created, and
-                        // goes at the end
-void ReplaceFile(const Path& from,
-                 const Path& to); // in one step; the old target goes only if it worked
+Path DataFolder();      // exists
+Path DocumentsFolder(); // the documents that the device shares with the person; exists
+Path CacheFolder();     // this run's own: may be missing until created, and goes at the end
+// In place of the person's own folders: for the start of the program, and for tests.
+void UseFolders(Path data, Path documents);
+
+std::vector<uint8_t> ReadFile(const Path& file);
+void SaveFile(const Path& file, std::span<const uint8_t> bytes); // wholly, or the old one stays
+// In one step; the old target goes only if it worked.
+void ReplaceFile(const Path& from, const Path& to);
 void MoveNew(const Path& from, const Path& to); // fails when the target exists
+
 struct FileEntry {
     std::string name;
     uint64_t size = 0;
     std::chrono::system_clock::time_point written, used;
 };
-std::vector<FileEntry> ListFiles(const Path& folder, std::string_view ending = {});
-void MarkUsed(const Path& file);
+std::vector<FileEntry> ListFiles(const Path& folder, std::string_view ending = {}); // by name
+void MarkUsed(const Path& file); // reading alone doesn't change `used`
 
 } // namespace engine

@@ -1,5 +1,6 @@
 #pragma once
-// Sockets, HTTP and WebSockets. Any thread, except where it says main.
+// Sockets, HTTP and WebSockets. Any thread, except where it says main. What can't be opened throws
+// std::system_error; what ends later is an answer. Time-outs go by Clock, unless it says otherwise.
 
 #include <cstdint>
 #include <functional>
@@ -8,41 +9,81 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "engine/frame/Task.h"
 
 namespace engine {
 
-struct Address {
-    uint32_t ip = 0;
+struct Address {     // IPv4
+    uint32_t ip = 0; // 0: any; 127.0.0.1 is 0x7F000001
     uint16_t port = 0;
-    std::string Text() const;
-}; // IPv4
+    std::string Text() const; // "127.0.0.1:17352"
+};
+
+class SocketHandle { // closes it at the end
+public:
+    explicit SocketHandle(int handle = -1) : handle(handle) {}
+    SocketHandle(SocketHandle&& other) : handle(std::exchange(other.handle, -1)) {}
+    SocketHandle& operator=(SocketHandle&& other)
+    {
+        std::swap(handle, other.handle);
+        return *this;
+    }
+    ~SocketHandle();
+    int Get() const { return handle; }
+
+private:
+    int handle;
+};
+
 class TcpSocket {
 public:
-    int Receive(std::span<uint8_t> into); // waits; 0 or less: ended
-    bool SendAll(std::span<const uint8_t> bytes);
-    void Shutdown(); // both ways; wakes a waiting Receive
+    explicit TcpSocket(SocketHandle connected);
+    static std::unique_ptr<TcpSocket> Connect(Address to); // waits; null when nobody answers
+    int Receive(std::span<uint8_t> into);                  // waits; 0 or less: ended
+    bool SendAll(std::span<const uint8_t> bytes);          // waits; false: ended
+    void Shutdown(); // both ways, from any thread; wakes a waiting Receive
     Address Remote() const;
+
+private:
+    SocketHandle socket;
 };
+
 class TcpListener {
 public:
-    explicit TcpListener(uint16_t port);
-    std::unique_ptr<TcpSocket> Accept();
+    explicit TcpListener(uint16_t port); // 0: any free one
+    std::unique_ptr<TcpSocket> Accept(); // none pending: null
     uint16_t Port() const;
-}; // none pending: null
-class UdpSocket {
+
+    // Listens before the program does, so that peers may connect at once: the first TcpListener on
+    // this port takes the socket over. 0 finds a port that is free for TCP and UDP. Returns the
+    // port and puts it into the setting "port".
+    static uint16_t OpenEarly(uint16_t port);
+
+private:
+    SocketHandle socket;
+};
+
+class UdpSocket { // sends one hop far
 public:
-    UdpSocket(Address local, std::optional<uint32_t> group = {}); // time to live 1
+    // With a group it also gets what is sent to the group through the local address's interface.
+    UdpSocket(Address local, std::optional<uint32_t> group = {});
     void Connect(std::string_view host, uint16_t port); // resolves: not on the main thread
+    // To where it is connected, unless told otherwise.
     bool Send(std::span<const uint8_t> bytes, std::optional<Address> to = {});
     int Receive(std::span<uint8_t> into, Address& from); // 0: nothing there
     Address Local() const;
     static std::vector<UdpSocket*> Wait(std::span<UdpSocket* const> sockets,
                                         double seconds); // those with something to read
+
+private:
+    SocketHandle socket, group_receiver;
 };
+
 std::vector<uint32_t> LocalAddresses(); // of interfaces that are up, without loopback
+
 struct HttpRequest {
     std::string url;
     std::vector<std::pair<std::string, std::string>> headers;
@@ -51,25 +92,35 @@ struct HttpRequest {
 struct HttpReply {
     int status = 0;
     std::vector<uint8_t> body;
-    std::string error;
-}; // error is set from status 400 on
-HttpReply
-Fetch(const HttpRequest& request,
-      double at_most = 1e9); // waits, at most so many seconds of real time; background threads
-Awaitable Transfer(HttpRequest request, HttpReply& reply,
-                   double at_most = 1e9); // main: co_await in tasks
+    std::string error; // set from status 400 on, and when there was no answer at all
+};
+// Waits, at most so many seconds of real time; background threads.
+HttpReply Fetch(const HttpRequest& request, double at_most = 1e9);
+// Main: co_await in tasks; the reply must live until then.
+Awaitable Transfer(HttpRequest request, HttpReply& reply, double at_most = 1e9);
 std::string FormEncoded(std::string_view text);
+
 class WebSocketClient { // ws and wss; connects once
 public:
+    WebSocketClient();
+    ~WebSocketClient(); // closes, and waits until the last of its calls has returned
+    WebSocketClient(const WebSocketClient&) = delete;
+
+    // All on its own thread; set them before Connect.
     std::function<void()> on_open;
-    std::function<void(std::span<const uint8_t>, bool is_text)> on_message; // on its own thread
+    std::function<void(std::span<const uint8_t>, bool is_text)> on_message;
     std::function<void(std::string)> on_error;
-    std::function<void()> on_close; // on_close: exactly once, on every way out
+    std::function<void()> on_close; // exactly once, on every way out
+
     void Connect(std::string url);
-    void Send(std::span<const uint8_t> bytes, bool is_text);
+    void Send(std::span<const uint8_t> bytes, bool is_text); // queues; nothing once it is closed
     void Close(); // keep-alive: 10 minutes; close status 1000
     bool SendLast(std::string_view text,
                   double seconds); // waits until it has left: for the end of the program
+
+private:
+    class Line;
+    std::shared_ptr<Line> line;
 };
 
 } // namespace engine

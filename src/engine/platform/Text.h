@@ -1,6 +1,8 @@
 #pragma once
-// Encodings, and the order in which people sort names. Any thread.
+// Encodings, and the order in which people sort names. Text is UTF-8; what is none becomes U+FFFD
+// on the way. Any thread.
 
+#include <cstdint>
 #include <string>
 #include <string_view>
 
@@ -8,7 +10,9 @@ namespace engine {
 
 std::u16string ToUtf16(std::string_view text);
 std::string ToUtf8(std::u16string_view text);
-int CompareText(std::string_view a,
-                std::string_view b); // as people sort names, in the user's language
+// Appends one letter given by its number; BadRecord for surrogates and above 0x10FFFF.
+void AppendLetter(std::string& text, int64_t code_point);
+// As people sort names, in the user's language: below 0, 0 or above 0.
+int CompareText(std::string_view a, std::string_view b);
 
 } // namespace engine

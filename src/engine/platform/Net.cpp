@@ -1,0 +1,325 @@
+#include "engine/platform/Net.h"
+
+#include <cerrno>
+#include <cstring>
+#include <mutex>
+#include <system_error>
+
+#include <arpa/inet.h>
+#include <ifaddrs.h>
+#include <net/if.h>
+#include <netdb.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include "engine/frame/Frame.h"
+#include "engine/platform/Numbers.h"
+#include "engine/platform/Preferences.h"
+
+namespace engine {
+
+namespace {
+
+[[noreturn]] void Fail(const std::string& what)
+{
+    throw std::system_error(errno, std::generic_category(), what);
+}
+
+SocketHandle Open(int type)
+{
+    SocketHandle socket(::socket(AF_INET, type | SOCK_CLOEXEC, 0));
+    if (socket.Get() < 0)
+        Fail("can't make a socket");
+    return socket;
+}
+
+template <class V>
+void SetOption(const SocketHandle& socket, int level, int option, const V& value, const char* what)
+{
+    if (setsockopt(socket.Get(), level, option, &value, sizeof value) != 0)
+        Fail(what);
+}
+
+sockaddr_in ToNative(Address address)
+{
+    sockaddr_in native{};
+    native.sin_family = AF_INET;
+    native.sin_port = htons(address.port);
+    native.sin_addr.s_addr = htonl(address.ip);
+    return native;
+}
+
+Address FromNative(const sockaddr_in& native)
+{
+    return {ntohl(native.sin_addr.s_addr), ntohs(native.sin_port)};
+}
+
+void Bind(const SocketHandle& socket, Address to)
+{
+    auto native = ToNative(to);
+    if (bind(socket.Get(), reinterpret_cast<sockaddr*>(&native), sizeof native) != 0)
+        Fail("can't open " + to.Text());
+}
+
+Address LocalOf(const SocketHandle& socket)
+{
+    sockaddr_in native{};
+    socklen_t size = sizeof native;
+    if (getsockname(socket.Get(), reinterpret_cast<sockaddr*>(&native), &size) != 0)
+        Fail("a socket has no address");
+    return FromNative(native);
+}
+
+SocketHandle Listen(uint16_t port)
+{
+    auto socket = Open(SOCK_STREAM | SOCK_NONBLOCK);
+    SetOption(socket, SOL_SOCKET, SO_REUSEADDR, 1, "can't share a port");
+    Bind(socket, {0, port});
+    if (listen(socket.Get(), 16) != 0)
+        Fail("can't listen on port " + std::to_string(port));
+    return socket;
+}
+
+struct EarlyListener {
+    std::mutex lock; // guards the fields below
+    SocketHandle socket;
+    uint16_t port = 0;
+};
+
+EarlyListener& TheEarlyListener()
+{
+    static EarlyListener early;
+    return early;
+}
+
+SocketHandle TakeOrListen(uint16_t port)
+{
+    auto& early = TheEarlyListener();
+    std::lock_guard guard(early.lock);
+    if (early.socket.Get() >= 0 && port == early.port)
+        return std::exchange(early.socket, SocketHandle());
+    return Listen(port);
+}
+
+} // namespace
+
+std::string Address::Text() const
+{
+    std::string text;
+    for (int shift = 24; shift >= 0; shift -= 8)
+        text += std::to_string(ip >> shift & 255) + (shift ? "." : ":");
+    return text + std::to_string(port);
+}
+
+SocketHandle::~SocketHandle()
+{
+    if (handle >= 0)
+        close(handle);
+}
+
+// --- TCP -----------------------------------------------------------------------------------------
+
+TcpSocket::TcpSocket(SocketHandle connected) : socket(std::move(connected))
+{
+    // Small records must not wait for the next one. A connection that is gone already refuses this,
+    // and says so at the first Receive.
+    int on = 1;
+    setsockopt(socket.Get(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+}
+
+std::unique_ptr<TcpSocket> TcpSocket::Connect(Address to)
+{
+    auto socket = Open(SOCK_STREAM);
+    auto native = ToNative(to);
+    if (connect(socket.Get(), reinterpret_cast<sockaddr*>(&native), sizeof native) != 0)
+        return nullptr;
+    return std::make_unique<TcpSocket>(std::move(socket));
+}
+
+int TcpSocket::Receive(std::span<uint8_t> into)
+{
+    for (;;) {
+        auto count = recv(socket.Get(), into.data(), into.size(), 0);
+        if (count >= 0 || errno != EINTR)
+            return static_cast<int>(count);
+    }
+}
+
+bool TcpSocket::SendAll(std::span<const uint8_t> bytes)
+{
+    while (!bytes.empty()) {
+        auto count = send(socket.Get(), bytes.data(), bytes.size(), MSG_NOSIGNAL);
+        if (count >= 0)
+            bytes = bytes.subspan(count);
+        else if (errno != EINTR)
+            return false;
+    }
+    return true;
+}
+
+void TcpSocket::Shutdown()
+{
+    shutdown(socket.Get(), SHUT_RDWR);
+}
+
+Address TcpSocket::Remote() const
+{
+    sockaddr_in native{};
+    socklen_t size = sizeof native;
+    if (getpeername(socket.Get(), reinterpret_cast<sockaddr*>(&native), &size) != 0)
+        return {}; // it has ended
+    return FromNative(native);
+}
+
+TcpListener::TcpListener(uint16_t port) : socket(TakeOrListen(port)) {}
+
+std::unique_ptr<TcpSocket> TcpListener::Accept()
+{
+    SocketHandle accepted(accept4(socket.Get(), nullptr, nullptr, SOCK_CLOEXEC));
+    if (accepted.Get() < 0)
+        return nullptr;
+    return std::make_unique<TcpSocket>(std::move(accepted));
+}
+
+uint16_t TcpListener::Port() const
+{
+    return LocalOf(socket).port;
+}
+
+uint16_t TcpListener::OpenEarly(uint16_t port)
+{
+    auto& early = TheEarlyListener();
+    std::lock_guard guard(early.lock);
+    for (int tries = 0;; ++tries) {
+        early.socket = Listen(port);
+        early.port = LocalOf(early.socket).port;
+        try {
+            Bind(Open(SOCK_DGRAM), {0, early.port});
+            break;
+        } catch (const std::system_error&) {
+            if (port != 0 || tries == 100)
+                throw;
+        }
+    }
+    Settings::Put("port", std::to_string(early.port));
+    return early.port;
+}
+
+// --- UDP -----------------------------------------------------------------------------------------
+
+UdpSocket::UdpSocket(Address local, std::optional<uint32_t> group)
+    : socket(Open(SOCK_DGRAM | SOCK_NONBLOCK))
+{
+    SetOption(socket, IPPROTO_IP, IP_TTL, 1, "can't limit the reach of a socket");
+    if (group && local.ip == 0)
+        SetOption(socket, SOL_SOCKET, SO_REUSEADDR, 1, "can't share a port");
+    Bind(socket, local);
+    if (!group)
+        return;
+
+    // A socket bound to one interface's address gets nothing that is sent to a group. So a second
+    // one is bound to the group's own address, which several programs can share.
+    ip_mreq membership{};
+    membership.imr_multiaddr.s_addr = htonl(*group);
+    membership.imr_interface.s_addr = htonl(local.ip);
+    if (local.ip != 0) {
+        SetOption(socket, IPPROTO_IP, IP_MULTICAST_IF, membership.imr_interface,
+                  "can't send through one interface");
+        group_receiver = Open(SOCK_DGRAM | SOCK_NONBLOCK);
+        SetOption(group_receiver, SOL_SOCKET, SO_REUSEADDR, 1, "can't share a port");
+        Bind(group_receiver, {*group, Local().port});
+    }
+    auto& receiver = local.ip != 0 ? group_receiver : socket;
+    // Only through its own interface: otherwise it also gets what other sockets have joined.
+    SetOption(receiver, IPPROTO_IP, IP_MULTICAST_ALL, 0, "can't receive from one interface");
+    SetOption(receiver, IPPROTO_IP, IP_ADD_MEMBERSHIP, membership, "can't join a group");
+}
+
+void UdpSocket::Connect(std::string_view host, uint16_t port)
+{
+    addrinfo wanted{}, *found = nullptr;
+    wanted.ai_family = AF_INET;
+    wanted.ai_socktype = SOCK_DGRAM;
+    std::string name(host);
+    if (int error = getaddrinfo(name.c_str(), nullptr, &wanted, &found))
+        throw std::runtime_error("can't find " + name + ": " + gai_strerror(error));
+    std::unique_ptr<addrinfo, decltype(&freeaddrinfo)> owner(found, freeaddrinfo);
+    auto native = *reinterpret_cast<sockaddr_in*>(found->ai_addr);
+    native.sin_port = htons(port);
+    if (connect(socket.Get(), reinterpret_cast<sockaddr*>(&native), sizeof native) != 0)
+        Fail("can't reach " + name);
+}
+
+bool UdpSocket::Send(std::span<const uint8_t> bytes, std::optional<Address> to)
+{
+    ssize_t sent;
+    if (to) {
+        auto native = ToNative(*to);
+        sent = sendto(socket.Get(), bytes.data(), bytes.size(), MSG_NOSIGNAL,
+                      reinterpret_cast<sockaddr*>(&native), sizeof native);
+    } else
+        sent = send(socket.Get(), bytes.data(), bytes.size(), MSG_NOSIGNAL);
+    return sent == static_cast<ssize_t>(bytes.size());
+}
+
+int UdpSocket::Receive(std::span<uint8_t> into, Address& from)
+{
+    for (const auto* one : {&socket, &group_receiver}) {
+        if (one->Get() < 0)
+            continue;
+        sockaddr_in native{};
+        socklen_t size = sizeof native;
+        auto count = recvfrom(one->Get(), into.data(), into.size(), 0,
+                              reinterpret_cast<sockaddr*>(&native), &size);
+        if (count > 0) {
+            from = FromNative(native);
+            return static_cast<int>(count);
+        }
+    }
+    return 0;
+}
+
+Address UdpSocket::Local() const
+{
+    return LocalOf(socket);
+}
+
+std::vector<UdpSocket*> UdpSocket::Wait(std::span<UdpSocket* const> sockets, double seconds)
+{
+    std::vector<pollfd> handles;
+    for (auto* one : sockets)
+        for (const auto* handle : {&one->socket, &one->group_receiver})
+            handles.push_back({handle->Get(), POLLIN, 0}); // a negative one is left out
+
+    // The program's clock may stand still or leap, so the system only waits for a moment at a time.
+    constexpr int MOMENT = 10; // milliseconds
+    double end = Clock::Now() + seconds;
+    while (poll(handles.data(), handles.size(), seconds > 0 ? MOMENT : 0) == 0 &&
+           Clock::Now() < end)
+        ;
+
+    std::vector<UdpSocket*> ready;
+    for (size_t i = 0; i < sockets.size(); ++i)
+        if (handles[2 * i].revents || handles[2 * i + 1].revents)
+            ready.push_back(sockets[i]);
+    return ready;
+}
+
+std::vector<uint32_t> LocalAddresses()
+{
+    ifaddrs* first = nullptr;
+    if (getifaddrs(&first) != 0)
+        Fail("can't list the network's interfaces");
+    std::unique_ptr<ifaddrs, decltype(&freeifaddrs)> owner(first, freeifaddrs);
+    std::vector<uint32_t> addresses;
+    for (auto* one = first; one; one = one->ifa_next)
+        if (one->ifa_addr && one->ifa_addr->sa_family == AF_INET && (one->ifa_flags & IFF_UP) &&
+            !(one->ifa_flags & IFF_LOOPBACK))
+            addresses.push_back(FromNative(*reinterpret_cast<sockaddr_in*>(one->ifa_addr)).ip);
+    return addresses;
+}
+
+} // namespace engine

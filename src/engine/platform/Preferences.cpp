@@ -1,0 +1,166 @@
+#include "engine/platform/Preferences.h"
+
+#include <map>
+#include <mutex>
+
+#include "engine/frame/Log.h"
+#include "engine/platform/Files.h"
+#include "engine/platform/Json.h"
+
+namespace engine {
+
+namespace {
+
+using Table = std::map<std::string, std::string, std::less<>>;
+
+struct Stored {
+    Table values;
+    bool loaded = false, changed = false;
+};
+
+Stored& TheStored()
+{
+    static Stored stored;
+    return stored;
+}
+
+Path PreferencesFile()
+{
+    return DataFolder() / "preferences.json";
+}
+
+// Beside the new file, under the first free name.
+Path SetAside(const Path& damaged)
+{
+    for (int i = 1;; ++i) {
+        Path aside = damaged;
+        aside.replace_filename("preferences-damaged-" + std::to_string(i) + ".json");
+        if (std::filesystem::exists(aside))
+            continue;
+        MoveNew(damaged, aside);
+        return aside;
+    }
+}
+
+// What a process that was killed while it saved has left behind.
+void RemoveHalfFiles(const Path& file)
+{
+    for (const auto& entry : ListFiles(file.parent_path()))
+        if (entry.name.starts_with(file.filename().string() + ".new-")) {
+            std::error_code ignored; // it does no harm
+            std::filesystem::remove(file.parent_path() / entry.name, ignored);
+        }
+}
+
+Table Load()
+{
+    auto file = PreferencesFile();
+    RemoveHalfFiles(file);
+    if (!std::filesystem::exists(file))
+        return {};
+    std::string reason;
+    try {
+        Table values;
+        auto bytes = ReadFile(file);
+        auto json = ParseJson({reinterpret_cast<const char*>(bytes.data()), bytes.size()});
+        for (const auto& [key, value] : json.Object())
+            values[key] = value.Text();
+        return values;
+    } catch (const std::exception& error) {
+        reason = error.what();
+    }
+    auto aside = SetAside(file);
+    Log::Warning("The preferences were damaged (" + reason +
+                 ") and start afresh. The old ones are in " + aside.string());
+    return {};
+}
+
+Stored& Loaded()
+{
+    auto& stored = TheStored();
+    if (!stored.loaded) {
+        stored.values = Load();
+        stored.loaded = true;
+    }
+    return stored;
+}
+
+struct SettingsTable {
+    std::mutex lock; // guards the values
+    Table values;
+};
+
+SettingsTable& TheSettings()
+{
+    static SettingsTable settings;
+    return settings;
+}
+
+} // namespace
+
+std::optional<std::string> Preferences::Get(std::string_view key)
+{
+    const auto& values = Loaded().values;
+    auto found = values.find(key);
+    if (found == values.end())
+        return {};
+    return found->second;
+}
+
+void Preferences::Set(std::string key, std::string value)
+{
+    auto& stored = Loaded();
+    auto [place, added] = stored.values.try_emplace(std::move(key));
+    if (added || place->second != value) {
+        place->second = std::move(value);
+        stored.changed = true;
+    }
+}
+
+void Preferences::Remove(std::string_view key)
+{
+    auto& stored = Loaded();
+    if (auto found = stored.values.find(key); found != stored.values.end()) {
+        stored.values.erase(found);
+        stored.changed = true;
+    }
+}
+
+void Preferences::Save()
+{
+    auto& stored = TheStored();
+    if (!stored.changed)
+        return;
+    JsonWriter out;
+    out.Begin('{');
+    for (const auto& [key, value] : stored.values) {
+        out.Key(key);
+        out.Text(value);
+    }
+    out.End('}');
+    auto text = out.Take();
+    SaveFile(PreferencesFile(), {reinterpret_cast<const uint8_t*>(text.data()), text.size()});
+    stored.changed = false;
+}
+
+void Preferences::Reload()
+{
+    TheStored() = {};
+}
+
+std::string Settings::Get(std::string_view key, std::string otherwise)
+{
+    auto& settings = TheSettings();
+    std::lock_guard guard(settings.lock);
+    auto found = settings.values.find(key);
+    return found == settings.values.end() ? otherwise : found->second;
+}
+
+void Settings::Put(std::string key, std::string value)
+{
+    auto& settings = TheSettings();
+    std::lock_guard guard(settings.lock);
+    settings.values[std::move(key)] = std::move(value);
+}
+
+} // namespace engine

@@ -1,0 +1,37 @@
+#include "engine/platform/Text.h"
+
+#include <gtest/gtest.h>
+
+#include "engine/platform/ByteReader.h"
+
+using namespace engine;
+
+TEST(Text, IsCountedInUtf16Units)
+{
+    EXPECT_EQ(ToUtf16("aé€😀").size(), 5u);
+    EXPECT_EQ(ToUtf8(ToUtf16("aé€😀")), "aé€😀");
+    EXPECT_EQ(ToUtf8(ToUtf16("a\xff"
+                             "b")),
+              "a\uFFFDb");
+    EXPECT_EQ(ToUtf8(std::u16string{u'a', 0xD83D}), "a\uFFFD");
+    EXPECT_EQ(ToUtf16(""), u"");
+}
+
+TEST(Text, IsBuiltFromTheNumbersOfLetters)
+{
+    std::string text;
+    for (int64_t letter : {0x61, 0xE9, 0x20AC, 0x1F600})
+        AppendLetter(text, letter);
+    EXPECT_EQ(text, "aé€😀");
+    for (int64_t bad : {-1ll, 0xD800ll, 0xDFFFll, 0x110000ll, 1ll << 40})
+        EXPECT_THROW(AppendLetter(text, bad), BadRecord);
+}
+
+TEST(Text, IsSortedAsPeopleDo)
+{
+    std::vector<std::string> names{"Zebra", "B", "a", "\u00e4pfel", "A", "b", "apfel"};
+    std::ranges::stable_sort(names, [](auto& a, auto& b) { return CompareText(a, b) < 0; });
+    EXPECT_EQ(names,
+              (std::vector<std::string>{"a", "A", "apfel", "\u00e4pfel", "b", "B", "Zebra"}));
+    EXPECT_EQ(CompareText("same", "same"), 0);
+}
