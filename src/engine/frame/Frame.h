@@ -1,5 +1,7 @@
 #pragma once
 // The frame loop and its clocks. Every time and every wait of the program goes through here.
+//
+// Until `Frame::Run` is called, time stands still between frames: `Frame::Step` alone moves it.
 
 #include <chrono>
 #include <condition_variable>
@@ -29,14 +31,20 @@ struct Clock { // every time and every wait of the program, so that tests can dr
     static double Now();       // any thread, not latched
     static std::chrono::system_clock::time_point Date(); // any thread
     static void Sleep(double seconds);                   // background threads
+    // Returns when `done` holds, asked under the lock: at once, when `change` is notified, and when
+    // time is up. false: time is up.
     static bool Wait(std::condition_variable_any& change, std::unique_lock<std::mutex>& lock,
-                     double seconds, const std::function<bool()>& done); // false: time is up
+                     double seconds, const std::function<bool()>& done);
 };
+// A background thread holds one while it has work to do. While the thread sleeps or waits through
+// Clock, it doesn't count. So a thread that serves a queue holds one from its start to its end.
 class Busy {
 public:
     Busy();
     ~Busy();
-}; // a background thread holds one while it has work to do
+    Busy(const Busy&) = delete;
+    Busy& operator=(const Busy&) = delete;
+};
 std::thread StartThread(std::string name, std::function<void()> body); // logs what the body throws
 
 } // namespace engine

@@ -10,6 +10,64 @@
 
 namespace engine {
 
+struct Scene;
+
+namespace inner {
+
+enum Call : unsigned {
+    START = 1,
+    FIXED = 2,
+    FRAME = 4,
+    LATE = 8,
+    PRE_CULL = 16,
+    POST_RENDER = 32,
+    RESIZED = 64,
+    GUI = 128
+};
+
+// The callbacks that T overrides. One that T hides or overloads counts as overridden.
+template <class T>
+constexpr unsigned CallsOf()
+{
+    unsigned calls = 0;
+#define ENGINE_CALL(bit, method)                                                                   \
+    if constexpr (!requires {                                                                      \
+                      requires std::same_as<decltype(&T::method), decltype(&Component::method)>;   \
+                  })                                                                               \
+        calls |= bit;
+    ENGINE_CALL(START, OnStart)
+    ENGINE_CALL(FIXED, OnFixedStep)
+    ENGINE_CALL(FRAME, OnFrame)
+    ENGINE_CALL(LATE, OnLateFrame)
+    ENGINE_CALL(PRE_CULL, OnPreCull)
+    ENGINE_CALL(POST_RENDER, OnPostRender)
+    ENGINE_CALL(RESIZED, OnResized)
+    ENGINE_CALL(GUI, OnGui)
+#undef ENGINE_CALL
+    return calls;
+}
+const Class& ClassFor(const std::type_info& type, unsigned calls, Object* (*make)());
+template <class T>
+const Class& ClassOf()
+{
+    static const Class& found = ClassFor(typeid(T), CallsOf<T>(), []() -> Object* {
+        if constexpr (std::is_default_constructible_v<T>)
+            return new T;
+        else
+            return nullptr;
+    });
+    return found;
+}
+Component* AddComponent(SceneObject& object, const Class& type);
+std::vector<SceneObject*> Subtree(const SceneObject& root,
+                                  bool inactive); // itself first, depth first
+std::vector<SceneObject*> AllObjects(bool inactive);
+
+} // namespace inner
+
+template <class T>
+std::vector<Ref<T>> FindAll(bool inactive = false); // all scenes and lasting objects
+
 enum class Keep { World, Local }; // what stays when a parent changes
 class Transform : public Component {
 public:
@@ -40,41 +98,128 @@ public:
     int ChildCount() const;
     Ref<Transform> Child(int i) const;
     std::vector<Ref<Transform>> Children() const;
-    Ref<Transform>
-    Find(std::string_view path) const; // "A/B" below this one, active or not; none when missing
+    // "A/B" below this one, active or not; none when missing
+    Ref<Transform> Find(std::string_view path) const;
     int SiblingIndex() const;
     void SetSiblingIndex(int i);                 // -1: last
     bool IsUnder(Ref<Transform> ancestor) const; // true for itself
+
+    // Differs after every change of the world matrix: how others notice that something moved.
+    uint64_t WorldVersion() const;
+
+protected:
+    // For rectangles, whose place follows from their parent's. Called before this transform's
+    // placement is read, with the parent already arranged, whenever any transform has changed since
+    // the last time. It writes `place` when the result differs and then returns true.
+    virtual bool Arrange() { return false; }
+    void Touch(); // something that Arrange looks at has changed
+    struct Placement {
+        Vector3 position{0};
+        Quaternion rotation{1, 0, 0, 0};
+        Vector3 scale{1};
+    } place;
+    Transform* ParentOrNull() const { return parent; }
+
+private:
+    friend struct inner::Life;
+    void Settle() const;
+    Transform* parent = nullptr;
+    std::vector<Transform*> children;
+    mutable Matrix4x4 to_world{1}, to_local{1};
+    mutable Quaternion world_rotation{1, 0, 0, 0};
+    mutable uint64_t settled = 0;        // the count of all changes when this was last up to date
+    mutable uint64_t version = 0;        // of the world matrix
+    mutable uint64_t parent_version = 0; // that the world matrix was made from
+    mutable bool moved = true, inverted = false;
 };
 class SceneObject : public Object {
 public:
     static Ref<SceneObject> Create(std::string name,
                                    Ref<Transform> parent = {}); // active, identity, layer 0
-    static Ref<SceneObject>
-    Find(std::string_view path); // by name or path in all scenes, active objects only
+    // by name or path in all scenes, active objects only
+    static Ref<SceneObject> Find(std::string_view path);
     Ref<Transform> transform;
     std::string tag;
     int layer = 0; // 0 to 31; children have their own
-    bool ActiveSelf() const;
-    bool Active() const;     // own flag; own and all ancestors'
-    void SetActive(bool on); // acts on the whole subtree before it returns
+    bool ActiveSelf() const { return active_self; }
+    bool Active() const { return active; } // own flag; own and all ancestors'
+    void SetActive(bool on);               // acts on the whole subtree before it returns
     template <class T>
-    Ref<T> Add();
+    Ref<T> Add()
+    {
+        static_assert(std::is_default_constructible_v<T>);
+        return static_cast<T*>(inner::AddComponent(*this, inner::ClassOf<T>()));
+    }
     template <class T>
-    Ref<T> Get() const; // by class, base class or interface
+    Ref<T> Get() const // by class, base class or interface
+    {
+        for (Component* component : components)
+            if (T* found = dynamic_cast<T*>(component))
+                return found;
+        return {};
+    }
     template <class T>
-    std::vector<Ref<T>> GetAll() const; // in order of adding
+    std::vector<Ref<T>> GetAll() const // in order of adding
+    {
+        std::vector<Ref<T>> all;
+        Collect(all);
+        return all;
+    }
     template <class T>
-    std::vector<Ref<T>> Below(bool inactive = false) const; // itself first, depth first
+    std::vector<Ref<T>> Below(bool inactive = false) const // itself first, depth first
+    {
+        std::vector<Ref<T>> all;
+        for (SceneObject* object : inner::Subtree(*this, inactive))
+            object->Collect(all);
+        return all;
+    }
     template <class T>
-    std::vector<Ref<T>> Above() const; // itself first, then its ancestors
+    std::vector<Ref<T>> Above() const // itself first, then its ancestors
+    {
+        std::vector<Ref<T>> all;
+        for (const SceneObject* object = this; object; object = object->ParentOrNull())
+            object->Collect(all);
+        return all;
+    }
+
+private:
+    friend struct inner::Life;
+    template <class T>
+    friend std::vector<Ref<T>> FindAll(bool inactive);
+    SceneObject() = default;
+    SceneObject* ParentOrNull() const;
+    template <class T>
+    void Collect(std::vector<Ref<T>>& into) const
+    {
+        if constexpr (std::same_as<T, SceneObject>)
+            into.push_back(const_cast<SceneObject*>(this));
+        else
+            for (Component* component : components)
+                if (T* found = dynamic_cast<T*>(component))
+                    into.push_back(found);
+    }
+    std::vector<Component*> components; // in order of adding, the transform first
+    Scene* scene = nullptr; // of a root; none below one, for lasting objects and templates
+    bool active_self = true, active = true;
+    bool live = false;    // false in templates and while a builder runs: no callbacks
+    bool lasting = false; // of a root
 };
 template <class T>
-std::vector<Ref<T>> FindAll(bool inactive = false); // all scenes and lasting objects
+std::vector<Ref<T>> FindAll(bool inactive)
+{
+    std::vector<Ref<T>> all;
+    for (SceneObject* object : inner::AllObjects(inactive))
+        object->Collect(all);
+    return all;
+}
 
 struct Scene {
     std::string name;
     std::vector<Ref<SceneObject>> Roots() const;
+
+private:
+    friend struct inner::Life;
+    std::vector<Transform*> roots;
 };
 struct Scenes { // scenes are builder functions in content/, under their names
     static void Load(std::string name);           // replaces all others at the next step 1
@@ -86,8 +231,8 @@ struct Scenes { // scenes are builder functions in content/, under their names
     static void Merge(Scene& from, Scene& into);
     static void Unload(Scene& scene);
     static void MakeLasting(Ref<SceneObject> root); // survives Load; stands in no scene's Roots()
-    static bool ReadBundle(std::span<const uint8_t> bytes,
-                           std::string& scene_name); // false: not a bundle of ours
+    // false: not a bundle of ours
+    static bool ReadBundle(std::span<const uint8_t> bytes, std::string& scene_name);
 };
 
 } // namespace engine

@@ -1,0 +1,19 @@
+#pragma once
+// How the frame loop and the stage drive the clock, and wait for background work.
+
+#include <chrono>
+
+namespace engine::inner {
+
+// Time runs by itself from now on, starting at what the clock shows. Before that it is driven.
+void RunClock();
+void AdvanceClock(double seconds); // driven: moves the time and wakes all whose waits are over
+void SetDate(std::chrono::system_clock::time_point date); // what Clock::Date shows now
+// Waits in real time until no background thread has work left. false: some still had after that
+// time.
+bool WaitUntilIdle(double seconds);
+// From now on every frame waits like this after its clock has moved. 0: it doesn't.
+void SettleFrames(double seconds);
+bool Settle(); // does so; true when there was nothing to wait for, or it ended in time
+
+} // namespace engine::inner
