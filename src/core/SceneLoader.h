@@ -8,6 +8,8 @@
 #include <typeindex>
 #include <vector>
 
+#include <boost/describe/class.hpp>
+
 #include "core/RunState.h"
 #include "engine/frame/Task.h"
 #include "engine/scene/SceneObject.h"
@@ -65,7 +67,9 @@ private:
 
     void LoadGameObjectsFromResources(const std::string& path,
                                       engine::Ref<engine::SceneObject> static_geometry);
+    void StartMainScene();
 };
+BOOST_DESCRIBE_STRUCT(SceneLoader, (engine::Component), (resourcePaths))
 
 template <class T>
 struct SceneLoader::Link {
