@@ -10,26 +10,6 @@ struct ShaderStore {};
 struct MeshStore {};
 struct Recording {};
 
-int PixelBytes(Format)
-{
-    throw NotBuilt("PixelBytes");
-}
-std::optional<std::pair<int, int>> ImageSize(std::span<const uint8_t>)
-{
-    throw NotBuilt("ImageSize");
-}
-std::optional<Image> DecodeImage(std::span<const uint8_t>, int)
-{
-    throw NotBuilt("DecodeImage");
-}
-std::vector<uint8_t> EncodePng(const Image&)
-{
-    throw NotBuilt("EncodePng");
-}
-std::vector<uint8_t> EncodeJpeg(const Image&, int)
-{
-    throw NotBuilt("EncodeJpeg");
-}
 Ref<Texture> Texture::Create(const Image&, bool, bool)
 {
     throw NotBuilt("Texture::Create");
