@@ -180,6 +180,22 @@ Busy::~Busy()
     time.news.notify_all();
 }
 
+inner::Away::Away() : busy(busy_here)
+{
+    auto& time = TheTime();
+    std::lock_guard guard(time.lock);
+    Started(time);
+    time.busy -= busy;
+    time.news.notify_all();
+}
+inner::Away::~Away()
+{
+    auto& time = TheTime();
+    std::lock_guard guard(time.lock);
+    time.busy += busy;
+    time.activity++;
+}
+
 std::thread StartThread(std::string name, std::function<void()> body)
 {
     auto& time = TheTime();

@@ -16,4 +16,17 @@ bool WaitUntilIdle(double seconds);
 void SettleFrames(double seconds);
 bool Settle(); // does so; true when there was nothing to wait for, or it ended in time
 
+// While it lives, its thread waits for something outside the program, a peer or a server, and its
+// Busy doesn't count.
+class Away {
+public:
+    Away();
+    ~Away();
+    Away(const Away&) = delete;
+    Away& operator=(const Away&) = delete;
+
+private:
+    int busy;
+};
+
 } // namespace engine::inner

@@ -101,12 +101,16 @@ private:
 // it may leave hold nothing that needs one: all that does lies in the class around them.
 
 void Quiet(png_structp, png_const_charp) {}
+[[noreturn]] void Leave(png_structp png, png_const_charp)
+{
+    png_longjmp(png, 1);
+}
 
 class PngReader {
 public:
     explicit PngReader(std::span<const uint8_t> file) : rest(file)
     {
-        png = png_create_read_struct(PNG_LIBPNG_VER_STRING, nullptr, nullptr, Quiet);
+        png = png_create_read_struct(PNG_LIBPNG_VER_STRING, nullptr, Leave, Quiet);
         info = png ? png_create_info_struct(png) : nullptr;
         if (!info)
             throw std::bad_alloc();
@@ -195,7 +199,7 @@ class PngWriter {
 public:
     PngWriter()
     {
-        png = png_create_write_struct(PNG_LIBPNG_VER_STRING, nullptr, nullptr, Quiet);
+        png = png_create_write_struct(PNG_LIBPNG_VER_STRING, nullptr, Leave, Quiet);
         info = png ? png_create_info_struct(png) : nullptr;
         if (!info)
             throw std::bad_alloc();

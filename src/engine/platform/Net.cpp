@@ -15,6 +15,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include "engine/frame/Drive.h"
 #include "engine/frame/Frame.h"
 #include "engine/platform/Numbers.h"
 #include "engine/platform/Preferences.h"
@@ -26,6 +27,12 @@ namespace {
 [[noreturn]] void Fail(const std::string& what)
 {
     throw std::system_error(errno, std::generic_category(), what);
+}
+
+double RealTime()
+{
+    return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch())
+        .count();
 }
 
 SocketHandle Open(int type)
@@ -141,6 +148,7 @@ std::unique_ptr<TcpSocket> TcpSocket::Connect(Address to)
 
 int TcpSocket::Receive(std::span<uint8_t> into)
 {
+    inner::Away away;
     for (;;) {
         auto count = recv(socket.Get(), into.data(), into.size(), 0);
         if (count >= 0 || errno != EINTR)
@@ -150,6 +158,7 @@ int TcpSocket::Receive(std::span<uint8_t> into)
 
 bool TcpSocket::SendAll(std::span<const uint8_t> bytes)
 {
+    inner::Away away;
     while (!bytes.empty()) {
         auto count = send(socket.Get(), bytes.data(), bytes.size(), MSG_NOSIGNAL);
         if (count >= 0)
@@ -295,10 +304,12 @@ std::vector<UdpSocket*> UdpSocket::Wait(std::span<UdpSocket* const> sockets, dou
             handles.push_back({handle->Get(), POLLIN, 0}); // a negative one is left out
 
     // The program's clock may stand still or leap, so the system only waits for a moment at a time.
+    // It doesn't move while the main thread waits.
     constexpr int MOMENT = 10; // milliseconds
-    double end = Clock::Now() + seconds;
-    while (poll(handles.data(), handles.size(), seconds > 0 ? MOMENT : 0) == 0 &&
-           Clock::Now() < end)
+    auto now = inner::OnMainThread() ? RealTime : Clock::Now;
+    double end = now() + seconds;
+    inner::Away away;
+    while (poll(handles.data(), handles.size(), seconds > 0 ? MOMENT : 0) == 0 && now() < end)
         ;
 
     std::vector<UdpSocket*> ready;

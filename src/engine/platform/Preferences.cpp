@@ -6,6 +6,7 @@
 #include "engine/frame/Log.h"
 #include "engine/platform/Files.h"
 #include "engine/platform/Json.h"
+#include "engine/scene/Object.h"
 
 namespace engine {
 
@@ -20,6 +21,7 @@ struct Stored {
 
 Stored& TheStored()
 {
+    inner::RequireMainThread("Preferences");
     static Stored stored;
     return stored;
 }

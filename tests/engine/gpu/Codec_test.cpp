@@ -141,9 +141,10 @@ TEST(Codec, ReducesWhileItDecodes)
             auto small = DecodeImage(file, side);
             ASSERT_TRUE(small);
             EXPECT_EQ(std::pair(small->width, small->height), std::pair(width, height));
-            if (side > 1)
+            if (side > 1) {
                 EXPECT_LT(LargestDifference(*small, Sample(width, height, Format::RGB24)), 8)
                     << side;
+            }
         }
 }
 
@@ -166,7 +167,8 @@ TEST(Codec, RefusesWhatIsNoPicture)
         auto damaged = i % 2 ? png : jpeg;
         for (int n = 0; n < 4; ++n)
             damaged[random() % damaged.size()] = static_cast<uint8_t>(random());
-        if (auto image = DecodeImage(damaged, 40))
+        if (auto image = DecodeImage(damaged, 40)) {
             ASSERT_EQ(image->pixels.size(), size_t{3} * image->width * image->height);
+        }
     }
 }
