@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <stdexcept>
+#include <utility>
 
 RecursiveRwLock::Reader* RecursiveRwLock::FindMine()
 {
@@ -65,6 +66,26 @@ void RecursiveRwLock::unlock()
     changed.notify_all();
 }
 
+void RecursiveRwLock::LetReadersIn()
+{
+    std::unique_lock hold(inner);
+    const auto me = std::this_thread::get_id();
+    if (write_depth != 1 || writer != me || read_in_write_depth > 0)
+        throw std::logic_error("RecursiveRwLock: only a writer that holds it once lets readers in");
+    if (waiting_readers == 0)
+        return;
+    admitted_readers = std::exchange(waiting_readers, 0);
+    ++admissions;
+    write_depth = 0;
+    writer = {};
+    ++waiting_writers;
+    changed.notify_all();
+    changed.wait(hold, [this] { return admitted_readers == 0 && MayWrite(); });
+    --waiting_writers;
+    writer = me;
+    write_depth = 1;
+}
+
 void RecursiveRwLock::TakeForReading(Reader* mine)
 {
     if (mine)
@@ -80,10 +101,14 @@ void RecursiveRwLock::lock_shared()
         ++read_in_write_depth;
         return;
     }
-    auto* mine = FindMine();
-    if (!mine)
-        changed.wait(hold, [this] { return MayStartReading(); });
-    TakeForReading(mine);
+    if (!FindMine() && !MayStartReading()) {
+        const unsigned since = admissions;
+        ++waiting_readers;
+        changed.wait(
+            hold, [&] { return MayStartReading() || (write_depth == 0 && admissions != since); });
+        --(admissions == since ? waiting_readers : admitted_readers);
+    }
+    TakeForReading(FindMine());
 }
 
 bool RecursiveRwLock::try_lock_shared()

@@ -16,6 +16,9 @@ public:
     void lock();
     bool try_lock();
     void unlock();
+    // For a writer with much to do: whoever waits to read gets in, then the writer goes on. Locking
+    // anew wouldn't do: the writer is there first.
+    void LetReadersIn();
     void lock_shared();
     bool try_lock_shared(); // never waits
     void unlock_shared();
@@ -40,4 +43,7 @@ private:
     int write_depth = 0;
     int read_in_write_depth = 0;
     int waiting_writers = 0;
+    int waiting_readers = 0;
+    int admitted_readers = 0; // have waited, and go in before the writer that let them
+    unsigned admissions = 0;
 };

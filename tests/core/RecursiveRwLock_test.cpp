@@ -96,3 +96,21 @@ TEST(RecursiveRwLock, WritersExcludeEveryoneElse)
         thread.join();
     EXPECT_EQ(guarded, 2000);
 }
+
+TEST(RecursiveRwLock, LetsWaitingReadersInBetweenTwoStepsOfAWriter)
+{
+    RecursiveRwLock lock;
+    std::atomic<int> got_in = 0;
+    std::vector<std::thread> readers;
+    std::unique_lock writing(lock);
+    for (int i = 0; i < 4; i++)
+        readers.emplace_back([&] {
+            std::shared_lock reading(lock);
+            ++got_in;
+        });
+    while (got_in < 4) // for ever, unless they get in
+        lock.LetReadersIn();
+    EXPECT_FALSE(OthersMayRead(lock)) << "the writer goes on";
+    for (auto& reader : readers)
+        reader.join();
+}
