@@ -1,0 +1,63 @@
+#pragma once
+// All standalone edges of the model, as one dense array of segments: what goes is replaced by the
+// last one, so the GPU draws exactly the first N. Edges of faces are not here; the face shaders and
+// the high-quality edges draw them from the triangles.
+//
+// All but MainThreadFlush runs on the geometry thread.
+
+#include <unordered_set>
+
+#include "geometry/EdgeColor.h"
+#include "render/GpuLayouts.h"
+#include "render/IAdder.h"
+#include "render/PagedList.h"
+
+class AddRemoveEdges : public IAdder {
+public:
+    using Edge = EdgeSegment;
+
+    AddRemoveEdges();
+
+    int AddEdge(engine::Vector3 v1, engine::Vector3 v2, EdgeColor color); // ids start at 1
+
+    void Remove(int edge_id) override;
+    void HideTemporarily(int edge_id) override;
+    // Edges come back without their animation number.
+    void UnhideAll() override;
+    void SetAnimation(int edge_id, std::uint8_t animation) override; // not of a hidden edge
+    void MainThreadFlush(IMeshBuffers& buffers, bool& nonempty, BBox& bounds) override;
+    void Done() override;
+    void ExtractMeshMinimal(int edge_id, std::vector<engine::Vector3>& out_vectors,
+                            std::vector<int>& out_triangles,
+                            std::vector<int>& out_stems) const override;
+    bool TooFull(int) const override { return false; }
+    std::string DebugAdderInfo(int& nb_triangles) const override;
+
+private:
+    // Place of an edge in the array by its id; a free id holds the next free one.
+    static constexpr int EDGE_REMOVED = std::numeric_limits<int>::min(); // hidden
+    std::vector<int> edges_by_id{-1};
+    int edges_free_list = -1;
+
+    PagedList<Edge, int, std::uint16_t> edges; // segment, id, colour | animation << 8
+    std::set<int> pages_to_invalidate;
+    std::vector<BBox> page_boxes; // of the pages that hold edges
+    bool last_box_stale = false;  // edges have gone from the last page
+    int mesh_edges_total = -1;
+
+    struct HiddenEdge {
+        int id;
+        Edge edge;
+        std::uint8_t color;
+    };
+    std::vector<HiddenEdge> hidden_edges; // in the order of hiding
+    std::unordered_set<int> removed_hidden_edges;
+
+    PendingUploads pending_actions;
+    std::atomic<int> sent_edges = 0;
+
+    void Store(int id, const Edge& edge, std::uint8_t color);
+    std::optional<std::pair<Edge, std::uint16_t>> TakeOut(int id); // none: it is hidden
+    void SendPage(PendingUploads::Batch& batch, int page);
+    void ComputePageBox(int page);
+};

@@ -1,0 +1,409 @@
+#include "render/AddRemoveFaces.h"
+
+#include <algorithm>
+#include <climits>
+#include <map>
+
+#include "engine/platform/Numbers.h"
+
+using namespace engine;
+
+namespace {
+
+constexpr int FREE_SLOT = -42;
+
+int WithHeadroom(int n)
+{
+    return n + n / 8 + 32;
+}
+
+} // namespace
+
+AddRemoveFaces::AddRemoveFaces()
+{
+    face_infos.Item<0>(face_infos.Append()) = {-1, -1};
+}
+
+int AddRemoveFaces::DuplicateVertex(int i)
+{
+    CompactVertex vertex = GetCompactVertex(i);
+    AddVertex(vertex, GetNormal(i));
+    return vertices.Count() - 1;
+}
+
+void AddRemoveFaces::SetFrontUVQ(int i, Vector3 uvq)
+{
+    vertices.Item<1>(i) = {uvq.x, uvq.y};
+    vertices.Item<3>(i) = uvq.z;
+}
+
+void AddRemoveFaces::SetBackUVQ(int i, Vector3 uvq)
+{
+    vertices.Item<2>(i) = {uvq.x, uvq.y};
+    vertices.Item<4>(i) = uvq.z;
+}
+
+Vector3 AddRemoveFaces::GetFrontUVQ(int i) const
+{
+    UV uv = vertices.Item<1>(i);
+    return {uv.u, uv.v, vertices.Item<3>(i)};
+}
+
+Vector3 AddRemoveFaces::GetBackUVQ(int i) const
+{
+    UV uv = vertices.Item<2>(i);
+    return {uv.u, uv.v, vertices.Item<4>(i)};
+}
+
+int AddRemoveFaces::AddFace(int base_vertex, int base_triangles, bool& new_page)
+{
+    new_page = false;
+    int count = triangles.Count() - base_triangles;
+    if (count <= 0) {
+        TakeBackVertices(base_vertex);
+        return 0;
+    }
+    int id = face_infos_freelist;
+    if (id > 0)
+        face_infos_freelist = face_infos.Item<0>(id).triangles_count;
+    else
+        id = face_infos.Append(new_page);
+    face_infos.Item<0>(id) = {base_triangles, count};
+    face_ids_in_order.push_back(id);
+    return id;
+}
+
+std::uint32_t AddRemoveFaces::GetPackedInfoForRandomVertexOfFace(int face_id) const
+{
+    int triangle = face_infos.Item<0>(face_id).base_triangles;
+    return vertices.Item<0>(triangles.Item<0>(triangle).v1).packed;
+}
+
+std::pair<int, int> AddRemoveFaces::GetIndicesBounds(const FaceInfo& face) const
+{
+    int lowest = INT_MAX, highest = -1;
+    for (int i = face.base_triangles; i < face.base_triangles + face.triangles_count; ++i) {
+        PackedTriangle t = triangles.Item<0>(i);
+        lowest = std::min({lowest, t.v1, t.v2, t.v3});
+        highest = std::max({highest, t.v1, t.v2, t.v3});
+    }
+    return {lowest, highest};
+}
+
+void AddRemoveFaces::Remove(int face_id)
+{
+    removed_faces.push_back(face_id);
+    hidden_lately.erase(face_id); // the id may soon be another face's
+}
+
+void AddRemoveFaces::HideTemporarily(int face_id)
+{
+    // The ranges of hidden faces are kept as switches: a second entry would show the face again.
+    if (hidden_lately.insert(face_id).second)
+        hidden_faces.push_back(face_id);
+}
+
+void AddRemoveFaces::UnhideAll()
+{
+    hidden_faces_show_again = int(hidden_faces.size());
+    hidden_lately.clear();
+}
+
+void AddRemoveFaces::SetAnimation(int face_id, std::uint8_t animation)
+{
+    auto [lowest, highest] = GetIndicesBounds(face_infos.Item<0>(face_id));
+    for (int i = lowest; i <= highest; ++i)
+        GetNormal(i) = NormalWord::WithAnim(GetNormal(i), animation);
+    for (int page = lowest >> PAGE_SHIFT; page <= highest >> PAGE_SHIFT; ++page)
+        invalidate_normals_only.insert(page);
+}
+
+void AddRemoveFaces::MainThreadFlush(IMeshBuffers& buffers, bool& nonempty, BBox& bounds)
+{
+    pending_actions.Run(buffers, nonempty, bounds);
+}
+
+void AddRemoveFaces::ExtractMeshMinimal(int face_id, std::vector<Vector3>& out_vectors,
+                                        std::vector<int>& out_triangles, std::vector<int>&) const
+{
+    const FaceInfo& face = face_infos.Item<0>(face_id);
+    auto [lowest, highest] = GetIndicesBounds(face);
+    int shift = int(out_vectors.size()) - lowest;
+    for (int i = lowest; i <= highest; ++i)
+        out_vectors.push_back(GetVertexPos(i));
+    for (int i = face.base_triangles; i < face.base_triangles + face.triangles_count; ++i) {
+        PackedTriangle t = triangles.Item<0>(i);
+        out_triangles.insert(out_triangles.end(), {t.v1 + shift, t.v2 + shift, t.v3 + shift});
+    }
+}
+
+std::string AddRemoveFaces::DebugAdderInfo(int& nb_triangles) const
+{
+    nb_triangles += sent_triangles;
+    return std::to_string(sent_triangles) + " triangles, " + std::to_string(sent_vertices) +
+           " vertices";
+}
+
+const std::vector<int>& AddRemoveFaces::GetPageSkipping(int page) const
+{
+    static const std::vector<int> none;
+    return page < int(pages_skipping.size()) ? pages_skipping[page] : none;
+}
+
+// ------------------------------------------------------------------ Done
+
+void AddRemoveFaces::Done()
+{
+    if (!removed_faces.empty())
+        Compact();
+
+    PendingUploads::Batch batch;
+    int n = vertices.Count();
+    if (std::max(n, 1) > mesh_vertices_total || n < (mesh_vertices_total - 100000) / 4) {
+        mesh_vertices_total = WithHeadroom(n);
+        batch.Do(UploadJob::Kind::AllocateVertices, mesh_vertices_total);
+        gpu_valid_count_v = 0;
+    }
+    SendVertexPages(batch);
+    batch.bounds = TotalBox();
+
+    n = std::max(triangles.Count(), 1);
+    if (n > mesh_triangles_total || n < (mesh_triangles_total - 9000) / 2) {
+        mesh_triangles_total = WithHeadroom(n);
+        batch.Do(UploadJob::Kind::AllocateTriangles, mesh_triangles_total);
+        cpu_valid_count_t = 0;
+    }
+    HiddenRanges hidden = CollectHiddenRanges();
+    pages_skipping.clear();
+    page_upload_starts.resize(
+        std::min(page_upload_starts.size(), std::size_t(cpu_valid_count_t >> PAGE_SHIFT)));
+    SendTrianglePages(batch, hidden);
+    cpu_valid_count_t = triangles.Count();
+
+    sent_triangles = cpu_valid_count_t;
+    sent_vertices = gpu_valid_count_v;
+    batch.nonempty = triangles.Count() > 0;
+    pending_actions.Add(std::move(batch));
+}
+
+// Closes the gaps that removed faces leave. Between two of them lies a run of faces that stay; its
+// triangles and its vertices each move left as a block.
+void AddRemoveFaces::Compact()
+{
+    auto base_of = [&](int id) { return face_infos.Item<0>(id).base_triangles; };
+    std::sort(removed_faces.begin(), removed_faces.end(),
+              [&](int a, int b) { return base_of(a) < base_of(b); });
+    removed_faces.erase(std::unique(removed_faces.begin(), removed_faces.end()),
+                        removed_faces.end());
+
+    auto first = std::lower_bound(face_ids_in_order.begin(), face_ids_in_order.end(),
+                                  base_of(removed_faces[0]),
+                                  [&](int id, int base) { return base_of(id) < base; });
+    std::size_t write = first - face_ids_in_order.begin();
+    int new_i = base_of(removed_faces[0]);
+    int new_v = write == 0
+                    ? 0
+                    : GetIndicesBounds(face_infos.Item<0>(face_ids_in_order[write - 1])).second + 1;
+    cpu_valid_count_t = std::min(cpu_valid_count_t, new_i);
+    gpu_valid_count_v = std::min(gpu_valid_count_v, new_v);
+    colliders_changed_from = std::min(colliders_changed_from, new_i);
+
+    struct Run {
+        int old_v, shift; // its first vertex; how far its triangles move, to the left
+        FaceInfo last;    // already shifted
+    };
+    std::optional<Run> run;
+    auto move_run = [&] {
+        if (!run)
+            return;
+        int end = run->last.base_triangles + run->last.triangles_count;
+        int down = run->old_v - new_v;
+        for (int i = new_i; i < end; ++i) {
+            int from = i + run->shift;
+            PackedTriangle t = triangles.Item<0>(from);
+            triangles.Item<0>(i) = {t.v1 - down, t.v2 - down, t.v3 - down};
+            triangles.Item<1>(i) = triangles.Item<1>(from);
+        }
+        int count = GetIndicesBounds(run->last).second - new_v + 1;
+        new_v = vertices.BlockMoveLeft(run->old_v, new_v, count);
+        new_i = end;
+        run.reset();
+    };
+
+    std::size_t next_removed = 0;
+    for (std::size_t read = write; read < face_ids_in_order.size(); ++read) {
+        int id = face_ids_in_order[read];
+        FaceInfo& face = face_infos.Item<0>(id);
+        if (next_removed < removed_faces.size() && id == removed_faces[next_removed]) {
+            move_run();
+            face = {FREE_SLOT, face_infos_freelist};
+            face_infos_freelist = id;
+            ++next_removed;
+            continue;
+        }
+        if (!run)
+            run = Run{GetIndicesBounds(face).first, face.base_triangles - new_i, {}};
+        face.base_triangles -= run->shift;
+        run->last = face;
+        face_ids_in_order[write++] = id;
+    }
+    move_run();
+
+    face_ids_in_order.resize(write);
+    triangles.SetCountToLowerValue(new_i);
+    vertices.SetCountToLowerValue(new_v);
+    removed_faces.clear();
+}
+
+void AddRemoveFaces::SendVertexPages(PendingUploads::Batch& batch)
+{
+    auto send_normals = [&](int page) {
+        int count = vertices.CountInPage(page);
+        std::memcpy(batch.Write(MeshBuffer::Normals, std::size_t(page) * PAGE_SIZE * 4, count * 4),
+                    vertices.PageAt(page).Column<5>().data(), count * 4);
+    };
+
+    page_boxes.resize(vertices.PageCount());
+    int first_page = gpu_valid_count_v >> PAGE_SHIFT;
+    if (gpu_valid_count_v >= vertices.Count())
+        first_page = vertices.PageCount();
+    for (int page = first_page; page < vertices.PageCount(); ++page) {
+        const auto& source = vertices.PageAt(page);
+        int count = vertices.CountInPage(page);
+        std::size_t first = std::size_t(page) * PAGE_SIZE;
+        std::memcpy(batch.Write(MeshBuffer::Vertices, first * sizeof(CompactVertex),
+                                count * sizeof(CompactVertex)),
+                    source.Column<0>().data(), count * sizeof(CompactVertex));
+        send_normals(page);
+        auto* uvq = reinterpret_cast<Vector3x2*>(batch.Write(
+            MeshBuffer::TexCoords, first * sizeof(Vector3x2), count * sizeof(Vector3x2)));
+        for (int i = 0; i < count; ++i) {
+            UV front = source.Column<1>()[i], back = source.Column<2>()[i];
+            uvq[i] = {{front.u, front.v, source.Column<3>()[i]},
+                      {back.u, back.v, source.Column<4>()[i]}};
+        }
+        invalidate_normals_only.erase(page);
+        ComputePageBox(page);
+    }
+    // Nothing is sent when only the last vertices went, but the bounds must not hold them.
+    if (first_page >= vertices.PageCount() && vertices.Count() < boxed_count_v &&
+        vertices.Count() > 0)
+        ComputePageBox(vertices.PageCount() - 1);
+    boxed_count_v = vertices.Count();
+
+    for (int page : invalidate_normals_only)
+        if (page < vertices.PageCount())
+            send_normals(page);
+    invalidate_normals_only.clear();
+    gpu_valid_count_v = vertices.Count();
+}
+
+void AddRemoveFaces::ComputePageBox(int page)
+{
+    const auto& points = vertices.PageAt(page).Column<0>();
+    Vector3 lowest = points[0].pos, highest = lowest;
+    for (int i = vertices.CountInPage(page) - 1; i > 0; --i) {
+        lowest = glm::min(lowest, points[i].pos);
+        highest = glm::max(highest, points[i].pos);
+    }
+    page_boxes[page] = BBox(lowest, highest);
+}
+
+BBox AddRemoveFaces::TotalBox() const
+{
+    BBoxBuilder box;
+    for (const BBox& page : page_boxes)
+        box.Add(page);
+    return box.GetBBox();
+}
+
+AddRemoveFaces::HiddenRanges AddRemoveFaces::CollectHiddenRanges()
+{
+    HiddenRanges pages;
+    auto toggle = [](std::set<int>& switches, int position) {
+        if (!switches.insert(position).second)
+            switches.erase(position);
+    };
+    for (std::size_t k = 0; k < hidden_faces.size(); ++k) {
+        FaceInfo face = face_infos.Item<0>(hidden_faces[k]);
+        if (face.base_triangles < 0) {
+            hidden_faces[k] = 0; // removed since, and its id may come again
+        } else {
+            int page = face.base_triangles >> PAGE_SHIFT, start = face.base_triangles & PAGE_MASK;
+            int count = face.triangles_count;
+            toggle(pages[page], start);
+            while (start + count > PAGE_SIZE) {
+                toggle(pages[page], PAGE_SIZE);
+                count -= PAGE_SIZE - start;
+                start = 0;
+                toggle(pages[++page], 0);
+            }
+            toggle(pages[page], start + count);
+        }
+        if (int(k) + 1 == hidden_faces_show_again) {
+            for (auto& [page, switches] : pages)
+                switches.clear(); // the page stays: it is sent plainly
+            hidden_faces.erase(hidden_faces.begin(), hidden_faces.begin() + k + 1);
+            hidden_faces_show_again = 0;
+            k = std::size_t(-1);
+        }
+    }
+    return pages;
+}
+
+void AddRemoveFaces::SendTrianglePages(PendingUploads::Batch& batch, const HiddenRanges& hidden)
+{
+    int position = 0; // in the index buffer, in triangles
+    for (int page = 0; page < triangles.PageCount(); ++page) {
+        int count = triangles.CountInPage(page);
+        auto found = hidden.find(page);
+        bool known = page < int(page_upload_starts.size());
+        if (found == hidden.end() && known && page_upload_starts[page] == position) {
+            position += count;
+            continue;
+        }
+        colliders_changed_from = std::min(colliders_changed_from, page * PAGE_SIZE);
+        std::vector<int> switches;
+        if (found != hidden.end())
+            switches.assign(found->second.begin(), found->second.end());
+        bool all_hidden = switches.size() == 2 && switches[0] == 0 && switches[1] >= count;
+        if (!all_hidden)
+            SendTriangles(batch, page, position, switches);
+        if (!known)
+            page_upload_starts.resize(page + 1, -1);
+        page_upload_starts[page] = all_hidden ? -1 : position;
+        position += all_hidden ? 0 : count;
+        if (!switches.empty()) {
+            pages_skipping.resize(page + 1);
+            pages_skipping[page] = std::move(switches);
+        }
+    }
+    if (position == 0) { // something is always drawn: one triangle without size
+        std::memset(batch.Write(MeshBuffer::Triangles, 0, sizeof(PackedTriangle)), 0,
+                    sizeof(PackedTriangle));
+        std::memset(batch.Write(MeshBuffer::Triangles, std::size_t(mesh_triangles_total) * 12, 4),
+                    0, 4);
+    }
+    batch.Do(UploadJob::Kind::Triangles, std::max(position, 1));
+}
+
+void AddRemoveFaces::SendTriangles(PendingUploads::Batch& batch, int page, int first,
+                                   const std::vector<int>& hidden)
+{
+    const auto& source = triangles.PageAt(page);
+    int count = triangles.CountInPage(page);
+    auto* sent = reinterpret_cast<PackedTriangle*>(
+        batch.Write(MeshBuffer::Triangles, std::size_t(first) * sizeof(PackedTriangle),
+                    count * sizeof(PackedTriangle)));
+    std::memcpy(sent, source.Column<0>().data(), count * sizeof(PackedTriangle));
+    // A hidden triangle keeps its place but collapses into a point that is in use anyway.
+    for (std::size_t i = 0; i + 1 < hidden.size(); i += 2) {
+        int point = sent[std::max(hidden[i] - 1, 0)].v1;
+        std::fill(sent + hidden[i], sent + std::min(hidden[i + 1], count),
+                  PackedTriangle{point, point, point});
+    }
+    int border_bytes = (count + 3) & ~3;
+    std::memcpy(batch.Write(MeshBuffer::Triangles, std::size_t(mesh_triangles_total) * 12 + first,
+                            border_bytes),
+                source.Column<1>().data(), border_bytes);
+}

@@ -1,0 +1,123 @@
+#pragma once
+// The faces of one big mesh: vertices, triangles with their border bytes, and which face owns which
+// of them. Faces come at the end, and what is removed is closed up at the next Done, in runs of
+// whole faces. Done then prepares the smallest set of uploads, a page at a time.
+//
+// All but MainThreadFlush runs on the geometry thread.
+
+#include <functional>
+#include <optional>
+#include <set>
+#include <unordered_set>
+
+#include "render/GpuLayouts.h"
+#include "render/IAdder.h"
+#include "render/PagedList.h"
+
+class AddRemoveFaces : public IAdder {
+public:
+    struct FaceInfo {
+        int base_triangles = 0;  // below 0: not in use
+        int triangles_count = 0; // not in use: the next free slot
+    };
+
+    AddRemoveFaces();
+
+    // --- feeding ---
+    int GetBaseVertex() const { return vertices.Count(); }
+    int GetBaseTriangles() const { return triangles.Count(); }
+    // Its texture coordinates must be set before the face is complete.
+    void AddVertex(const CompactVertex& vertex, std::uint32_t normal)
+    {
+        int i = vertices.Append();
+        GetCompactVertex(i) = vertex;
+        GetNormal(i) = normal;
+    }
+    int DuplicateVertex(int i);
+    engine::Vector3 GetVertexPos(int i) const { return vertices.Item<0>(i).pos; }
+    CompactVertex& GetCompactVertex(int i) { return vertices.Item<0>(i); }
+    std::uint32_t& GetNormal(int i) { return vertices.Item<5>(i); }
+    void SetFrontUVQ(int i, engine::Vector3 uvq);
+    void SetBackUVQ(int i, engine::Vector3 uvq);
+    void AddTriangle(int v1, int v2, int v3, std::uint8_t borders)
+    {
+        int i = triangles.Append();
+        triangles.Item<0>(i) = {v1, v2, v3};
+        triangles.Item<1>(i) = borders;
+    }
+    // Ends a face that began at these counts and returns its id. A face without triangles gets id
+    // 0, and its vertices are taken back. Sets `new_page` when the table of faces has grown by a
+    // page.
+    int AddFace(int base_vertex, int base_triangles, bool& new_page);
+    void TakeBackVertices(int base_vertex) { vertices.SetCountToLowerValue(base_vertex); }
+
+    // The packed word of one of its vertices, which names the material pair of all.
+    std::uint32_t GetPackedInfoForRandomVertexOfFace(int face_id) const;
+    int RemovedFacesCount() const { return int(removed_faces.size()); }
+    std::pair<int, int> GetIndicesBounds(const FaceInfo& face) const; // lowest and highest vertex
+
+    // --- IAdder ---
+    void Remove(int face_id) override;
+    void HideTemporarily(int face_id) override;
+    void UnhideAll() override;
+    void SetAnimation(int face_id, std::uint8_t animation) override;
+    void MainThreadFlush(IMeshBuffers& buffers, bool& nonempty, BBox& bounds) override;
+    void Done() override;
+    void ExtractMeshMinimal(int face_id, std::vector<engine::Vector3>& out_vectors,
+                            std::vector<int>& out_triangles,
+                            std::vector<int>& out_stems) const override;
+    bool TooFull(int limit) const override { return vertices.Count() >= limit; }
+    std::string DebugAdderInfo(int& nb_triangles) const override;
+
+    // --- reading whole meshes, while the geometry thread stands still ---
+    const PackedTriangle& GetTriangle(int i) const { return triangles.Item<0>(i); }
+    const CompactVertex& GetCompactVertex(int i) const { return vertices.Item<0>(i); }
+    engine::Vector3 GetFrontUVQ(int i) const;
+    engine::Vector3 GetBackUVQ(int i) const;
+    // Sorted positions where hiding begins and ends in that page of triangles.
+    const std::vector<int>& GetPageSkipping(int page) const;
+
+    // A dashed edge lies on one of these faces, or did.
+    std::atomic<bool> any_edge_visible_but_dashed = false;
+    // Triangles from here on may have changed since colliders were made from them. Whoever makes
+    // them sets it back to NO_CHANGE.
+    static constexpr int NO_CHANGE = std::numeric_limits<int>::max();
+    int colliders_changed_from = NO_CHANGE;
+
+private:
+    PagedList<CompactVertex, UV, UV, float, float, std::uint32_t>
+        vertices; // front, back; q likewise
+    PagedList<PackedTriangle, std::uint8_t> triangles;
+
+    PagedList<FaceInfo> face_infos; // slot 0 is no face
+    int face_infos_freelist = -1;
+    std::vector<int> face_ids_in_order; // of their triangles, and of their vertices
+    std::vector<int> removed_faces;     // since the last Done
+
+    std::vector<int> hidden_faces;
+    int hidden_faces_show_again = 0;       // so many of the first
+    std::unordered_set<int> hidden_lately; // since the last UnhideAll: hiding twice is hiding
+
+    // What the GPU has, unchanged, and the room there.
+    int cpu_valid_count_t = 0, gpu_valid_count_v = 0;
+    int mesh_triangles_total = 0, mesh_vertices_total = 0;
+    std::set<int> invalidate_normals_only; // pages
+
+    std::vector<BBox> page_boxes; // of vertices
+    int boxed_count_v = 0;        // vertices that the boxes were made for
+    std::vector<std::vector<int>> pages_skipping;
+    std::vector<int> page_upload_starts; // in the index buffer; -1: not there
+
+    PendingUploads pending_actions;
+    std::atomic<int> sent_triangles = 0, sent_vertices = 0;
+
+    void Compact();
+    void SendVertexPages(PendingUploads::Batch& batch);
+    void ComputePageBox(int page);
+    BBox TotalBox() const;
+    using HiddenRanges = std::map<int, std::set<int>>; // page: positions where hiding switches
+    HiddenRanges CollectHiddenRanges();
+    void SendTrianglePages(PendingUploads::Batch& batch, const HiddenRanges& hidden);
+    void SendTriangles(PendingUploads::Batch& batch, int page, int first,
+                       const std::vector<int>& hidden);
+};

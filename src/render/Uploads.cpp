@@ -1,0 +1,64 @@
+#include "render/Uploads.h"
+
+void UploadJob::Run(IMeshBuffers& buffers) const
+{
+    switch (kind) {
+    case Kind::AllocateVertices:
+        return buffers.AllocateVertices(count);
+    case Kind::AllocateTriangles:
+        return buffers.AllocateTriangles(count);
+    case Kind::AllocateEdges:
+        return buffers.AllocateEdges(count);
+    case Kind::Write:
+        return buffers.Write(buffer, first_byte, {bytes.get(), size});
+    case Kind::Triangles:
+        return buffers.SetTriangleCount(count);
+    case Kind::Edges:
+        return buffers.SetEdgeCount(count);
+    }
+}
+
+void PendingUploads::Batch::Do(UploadJob::Kind kind, int count)
+{
+    UploadJob job;
+    job.kind = kind;
+    job.count = count;
+    jobs.push_back(std::move(job));
+}
+
+std::uint8_t* PendingUploads::Batch::Write(MeshBuffer buffer, std::size_t first_byte,
+                                           std::size_t size)
+{
+    UploadJob job;
+    job.buffer = buffer;
+    job.first_byte = first_byte;
+    job.size = size;
+    job.bytes = std::make_unique_for_overwrite<std::uint8_t[]>(size);
+    jobs.push_back(std::move(job));
+    return jobs.back().bytes.get();
+}
+
+void PendingUploads::Add(Batch batch)
+{
+    std::lock_guard hold(lock);
+    arrived.push_back(std::move(batch));
+}
+
+void PendingUploads::Run(IMeshBuffers& buffers, bool& nonempty, BBox& bounds)
+{
+    {
+        std::lock_guard hold(lock);
+        std::move(arrived.begin(), arrived.end(), std::back_inserter(running));
+        arrived.clear();
+    }
+    while (!running.empty()) {
+        Batch& batch = running.front();
+        while (!batch.jobs.empty()) {
+            batch.jobs.front().Run(buffers);
+            batch.jobs.pop_front(); // its bytes are the larger part of what a load needs
+        }
+        nonempty = batch.nonempty;
+        bounds = batch.bounds;
+        running.pop_front();
+    }
+}

@@ -1,0 +1,65 @@
+#pragma once
+// What the geometry thread has prepared for the GPU. A job owns a copy of its bytes, since the
+// lists that they come from go on changing. The target is behind an interface: the renderer's
+// buffers, or plain arrays.
+
+#include <cstdint>
+#include <deque>
+#include <memory>
+#include <mutex>
+#include <span>
+
+#include "core/BBox.h"
+
+enum class MeshBuffer {
+    Vertices,  // faces: CompactVertex; edges: EdgeSegment
+    Normals,   // faces: normal words
+    TexCoords, // faces: Vector3x2
+    Triangles, // faces: indices, then border bytes
+    EdgeWords, // edges: colour and animation, two bytes each
+};
+
+class IMeshBuffers {
+public:
+    virtual ~IMeshBuffers() = default;
+    // Room for so many; what was there is lost.
+    virtual void AllocateVertices(int capacity) = 0;
+    virtual void AllocateTriangles(int capacity) = 0;
+    virtual void AllocateEdges(int capacity) = 0;
+    virtual void Write(MeshBuffer buffer, std::size_t first_byte,
+                       std::span<const std::uint8_t> bytes) = 0;
+    virtual void SetTriangleCount(int triangles) = 0; // what is drawn, from the first one on
+    virtual void SetEdgeCount(int edges) = 0;
+};
+
+struct UploadJob {
+    enum class Kind { AllocateVertices, AllocateTriangles, AllocateEdges, Write, Triangles, Edges };
+    Kind kind = Kind::Write;
+    int count = 0; // all but Write
+    MeshBuffer buffer = MeshBuffer::Vertices;
+    std::size_t first_byte = 0, size = 0;
+    std::unique_ptr<std::uint8_t[]> bytes;
+
+    void Run(IMeshBuffers& buffers) const;
+};
+
+// The jobs of one or more calls of Done, in order, with what they lead to.
+class PendingUploads {
+public:
+    struct Batch { // built on the geometry thread
+        std::deque<UploadJob> jobs;
+        bool nonempty = false;
+        BBox bounds;
+
+        void Do(UploadJob::Kind kind, int count);
+        // Bytes to fill in before the batch is added.
+        std::uint8_t* Write(MeshBuffer buffer, std::size_t first_byte, std::size_t size);
+    };
+    void Add(Batch batch);
+    void Run(IMeshBuffers& buffers, bool& nonempty, BBox& bounds);
+
+private:
+    std::mutex lock;
+    std::deque<Batch> arrived; // under the lock
+    std::deque<Batch> running; // main thread; a batch that threw waits here, less what was done
+};

@@ -1,0 +1,388 @@
+#include <random>
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "ReplayedBuffers.h"
+#include "render/AddRemoveEdges.h"
+#include "render/BigMeshes.h"
+
+using namespace engine;
+using testing::ElementsAre;
+
+namespace {
+
+std::shared_ptr<HSMaterial> Plain(Color color, unsigned flags = 0)
+{
+    return std::make_shared<HSMaterial>(color, flags);
+}
+
+struct SquareFeed { // feeds squares of 1 m, edges all visible
+    std::shared_ptr<HSMaterial> front = Plain({1, 1, 1, 1});
+    std::shared_ptr<HSMaterial> back = Plain({0.6431f, 0.698f, 0.7333f, 1});
+    BigMeshes meshes;
+
+    BigMeshes::Id Add(Vector3 corner = Vector3(0), bool with_edges = true)
+    {
+        static const int TRIANGLES[] = {0, 1, 2, 0, 2, 3};
+        static const VisibleEdge EDGES[] = {{0, 1, EdgeColor::Black},
+                                            {1, 2, EdgeColor::Black},
+                                            {2, 3, EdgeColor::Black},
+                                            {3, 0, EdgeColor::Black}};
+        Vector3 up(0, 1, 0);
+        meshes.Th_StartAddFace(up, front, back, 0, 3);
+        for (Vector3 p : {Vector3(0, 0, 0), Vector3(1, 0, 0), Vector3(1, 0, 1), Vector3(0, 0, 1)})
+            meshes.Th_AddVertex(corner + p, up);
+        meshes.Th_AddTriangulation(TRIANGLES, false, std::span(EDGES).first(with_edges ? 4 : 0));
+        meshes.Th_AddTextureCoord({}, {});
+        return meshes.Th_FaceComplete();
+    }
+    IAdder& Faces() { return *meshes.th_bigmeshes.at(1)->adder; }
+};
+
+TEST(BigMeshes, PacksTheFirstSquareAsItsShadersReadIt)
+{
+    SquareFeed feed;
+    BigMeshes::Id id = feed.Add();
+    EXPECT_EQ(id.id1, 1);
+    EXPECT_EQ(id.id2, 1);
+    feed.meshes.Th_Flush();
+
+    ReplayedBuffers gpu;
+    gpu.Flush(feed.Faces());
+    EXPECT_EQ(gpu.vertex_capacity, 36);
+    EXPECT_EQ(gpu.triangle_capacity, 34);
+    EXPECT_EQ(gpu.index_words.size(), 111u);
+    std::vector<std::uint32_t> words;
+    for (int i = 0; i < 4; ++i) {
+        words.push_back(gpu.vertices[i].packed);
+        EXPECT_EQ(gpu.normals[i], 0x7E000080u);
+    }
+    EXPECT_THAT(words, ElementsAre(0x00D00C00, 0x00D00000, 0x00D00200, 0x00D00000));
+    const Vector3 UVQ[] = {{0, 0, 1}, {0, -1, 1}, {-1, -1, 1}, {-1, 0, 1}};
+    for (int i = 0; i < 4; ++i) {
+        EXPECT_EQ(gpu.texcoords[i].front_uvq, UVQ[i]);
+        EXPECT_EQ(gpu.texcoords[i].back_uvq, UVQ[i]);
+    }
+    EXPECT_THAT(std::span(gpu.index_words).first(6), ElementsAre(0, 2, 1, 3, 2, 0));
+    EXPECT_EQ(gpu.triangle_count, 2);
+    EXPECT_EQ(gpu.Border(0), 0x3C);
+    EXPECT_EQ(gpu.Border(1), 0x33);
+    EXPECT_EQ(gpu.bounds.max, Vector3(1, 0, 1));
+
+    auto pairs = feed.meshes.th_bigmeshes[1]->PairTable();
+    ASSERT_EQ(pairs.size(), 1u);
+    EXPECT_EQ(pairs[0].color_or_tex1, 0xFFFFFFFF);
+    EXPECT_EQ(pairs[0].color_or_tex2, 0xFF7F725F);
+    EXPECT_EQ(pairs[0].rough_metal1, 0x0001FF00u);
+    EXPECT_EQ(pairs[0].rough_metal2, 0x0000FF00u);
+}
+
+// ------------------------------------------------------------------ against a plain list
+
+struct PlainFace {
+    BigMeshes::Id id;
+    int number; // stands in the positions of its vertices
+    int corners;
+    int animation = 0;
+    bool hidden = false;
+};
+
+TEST(BigMeshes, DrawsWhatAPlainListSaysAfterRandomChanges)
+{
+    std::mt19937 random(7);
+    auto below = [&](int n) { return int(random() % n); };
+    SquareFeed feed;
+    BigMeshes& meshes = feed.meshes;
+    std::vector<PlainFace> faces;
+    ReplayedBuffers gpu;
+    int next_number = 1;
+
+    auto add = [&] {
+        int corners = below(200) == 0 ? 3000 : 3 + below(4), number = next_number++;
+        meshes.Th_StartAddFace({0, 1, 0}, feed.front, feed.back, 0, 3);
+        std::vector<int> fan;
+        for (int i = 0; i < corners; ++i) {
+            meshes.Th_AddVertex(Vector3(number, i, 0), {0, 1, 0});
+            if (i >= 2)
+                fan.insert(fan.end(), {0, i - 1, i});
+        }
+        meshes.Th_AddTriangulation(fan, false, {});
+        meshes.Th_AddTextureCoord({}, {});
+        faces.push_back({meshes.Th_FaceComplete(), number, corners});
+    };
+    auto check = [&] {
+        meshes.Th_Flush();
+        if (below(3) == 0)
+            return; // several flushes in one upload
+        gpu.Flush(feed.Faces());
+        // Each face's triangles as they are drawn, without those that have no size.
+        std::map<int, int> drawn, animation;
+        for (int i = 0; i < gpu.triangle_count; ++i) {
+            PackedTriangle t = gpu.Triangle(i);
+            if (t.v1 == t.v2 && t.v2 == t.v3)
+                continue;
+            Vector3 a = gpu.vertices.at(t.v1).pos, b = gpu.vertices.at(t.v2).pos;
+            ASSERT_EQ(a.x, b.x);
+            ASSERT_EQ(a.x, gpu.vertices.at(t.v3).pos.x);
+            ++drawn[int(a.x)];
+            animation[int(a.x)] = gpu.normals.at(t.v1) >> 9 & 127;
+        }
+        std::map<int, int> expected, expected_animation;
+        BBoxBuilder box;
+        for (const PlainFace& face : faces) {
+            box.Add(Vector3(face.number, 0, 0));
+            box.Add(Vector3(face.number, face.corners - 1, 0));
+            if (!face.hidden) {
+                expected[face.number] = face.corners - 2;
+                expected_animation[face.number] = face.animation;
+            }
+        }
+        ASSERT_EQ(drawn, expected);
+        ASSERT_EQ(animation, expected_animation);
+        ASSERT_EQ(gpu.bounds.min, box.GetBBox().min);
+        ASSERT_EQ(gpu.bounds.max, box.GetBBox().max);
+        ASSERT_EQ(gpu.nonempty, !faces.empty());
+    };
+
+    add();
+    for (int step = 0; step < 20000 && !HasFatalFailure(); ++step) {
+        // The list swells and shrinks, over several pages.
+        int what = below(100), growth = step / 2500 % 2 ? 15 : 75;
+        if (what < growth || faces.empty()) {
+            add();
+        } else if (what < 88) {
+            int i = below(int(faces.size()));
+            meshes.Th_Remove(faces[i].id);
+            faces.erase(faces.begin() + i);
+        } else if (what < 93) {
+            PlainFace& face = faces[below(int(faces.size()))];
+            meshes.Th_HideTemporarily(face.id);
+            face.hidden = true;
+        } else if (what < 98) {
+            PlainFace& face = faces[below(int(faces.size()))];
+            face.animation = below(128);
+            meshes.Th_SetAnimation(face.id, std::uint8_t(face.animation));
+        } else if (below(10) == 0) {
+            meshes.Th_UnhideAll();
+            for (PlainFace& face : faces)
+                face.hidden = false;
+        }
+        if (below(40) == 0)
+            check();
+    }
+}
+
+TEST(BigMeshes, AFaceHiddenTwiceStaysHidden)
+{
+    SquareFeed feed;
+    auto id = feed.Add();
+    feed.Add({5, 0, 0});
+    ReplayedBuffers gpu;
+    auto drawn = [&] {
+        feed.meshes.Th_Flush();
+        gpu.Flush(feed.Faces());
+        int count = 0;
+        for (int i = 0; i < gpu.triangle_count; ++i)
+            count += gpu.Triangle(i).v1 != gpu.Triangle(i).v2;
+        return count;
+    };
+    feed.meshes.Th_HideTemporarily(id);
+    EXPECT_EQ(drawn(), 2);
+    feed.meshes.Th_HideTemporarily(id);
+    EXPECT_EQ(drawn(), 2);
+    feed.meshes.Th_UnhideAll();
+    EXPECT_EQ(drawn(), 4);
+}
+
+TEST(BigMeshes, NothingIsLeftInTheAirWhenAllFacesOfAMeshAreHidden)
+{
+    SquareFeed feed;
+    auto id = feed.Add();
+    ReplayedBuffers gpu;
+    feed.meshes.Th_Flush();
+    gpu.Flush(feed.Faces());
+    feed.meshes.Th_HideTemporarily(id);
+    feed.meshes.Th_Flush();
+    gpu.Flush(feed.Faces());
+    ASSERT_EQ(gpu.triangle_count, 1);
+    EXPECT_EQ(gpu.Triangle(0).v1, gpu.Triangle(0).v2);
+    EXPECT_EQ(gpu.Triangle(0).v2, gpu.Triangle(0).v3);
+    EXPECT_EQ(gpu.Border(0), 0);
+}
+
+TEST(BigMeshes, BoundsForgetTheLastFaceOfAPage)
+{
+    SquareFeed feed;
+    feed.Add();
+    auto far_away = feed.Add({100, 0, 0});
+    ReplayedBuffers gpu;
+    feed.meshes.Th_Flush();
+    feed.meshes.Th_Remove(far_away);
+    feed.meshes.Th_Flush();
+    gpu.Flush(feed.Faces());
+    EXPECT_EQ(gpu.bounds.max, Vector3(1, 0, 1));
+
+    auto a = feed.meshes.Th_AddEdge({0, 0, 0}, {1, 0, 0}, EdgeColor::Black);
+    auto b = feed.meshes.Th_AddEdge({0, 0, 0}, {100, 0, 0}, EdgeColor::Black);
+    ReplayedBuffers edges;
+    feed.meshes.Th_Flush();
+    feed.meshes.Th_Remove(b);
+    feed.meshes.Th_Flush();
+    edges.Flush(*feed.meshes.th_bigmeshes[0]->adder);
+    EXPECT_EQ(edges.bounds.max, Vector3(1, 0, 0));
+    EXPECT_EQ(a.id1, 1);
+}
+
+// Uploads are copies: what changes between Done and the upload shows only after the next Done.
+TEST(BigMeshes, UploadsKeepWhatTheyBeganWith)
+{
+    SquareFeed feed;
+    auto first = feed.Add();
+    feed.Add({5, 0, 0});
+    feed.meshes.Th_Flush();
+    feed.meshes.Th_SetAnimation(first, 7);
+    feed.Add({9, 0, 0});
+    ReplayedBuffers gpu;
+    gpu.Flush(feed.Faces());
+    EXPECT_EQ(gpu.normals[0], 0x7E000080u);
+    EXPECT_EQ(gpu.triangle_count, 4);
+    EXPECT_EQ(gpu.vertices[8].pos, Vector3(0));
+}
+
+TEST(BigMeshes, AFaceWithoutTrianglesLeavesNothingBehind)
+{
+    SquareFeed feed;
+    feed.Add();
+    feed.meshes.Th_StartAddFace({0, 1, 0}, feed.front, feed.back, 0, 3);
+    for (int i = 0; i < 4; ++i)
+        feed.meshes.Th_AddVertex({0, 0, 0}, {0, 1, 0});
+    feed.meshes.Th_AddTriangulation({}, false, {});
+    feed.meshes.Th_AddTextureCoord({}, {});
+    EXPECT_EQ(feed.meshes.Th_FaceComplete().id1, 0);
+    auto id = feed.Add({3, 0, 0});
+    feed.meshes.Th_Remove(id);
+    feed.Add({7, 0, 0});
+    feed.meshes.Th_Flush();
+    ReplayedBuffers gpu;
+    gpu.Flush(feed.Faces());
+    EXPECT_EQ(gpu.triangle_count, 4);
+    EXPECT_EQ(gpu.vertices[4].pos, Vector3(7, 0, 0));
+}
+
+// ------------------------------------------------------------------ edges
+
+TEST(AddRemoveEdges, DrawsWhatAPlainListSaysAfterRandomChanges)
+{
+    struct PlainEdge {
+        int id, number, color, animation;
+        bool hidden;
+    };
+    std::mt19937 random(11);
+    auto below = [&](int n) { return int(random() % n); };
+    AddRemoveEdges edges;
+    std::vector<PlainEdge> list;
+    ReplayedBuffers gpu;
+    int next_number = 1;
+    auto add = [&] {
+        int number = next_number++, color = below(256);
+        int id = edges.AddEdge(Vector3(number, 0, 0), Vector3(number, 1, 0), EdgeColor(color));
+        list.push_back({id, number, color, 0, false});
+    };
+    auto check = [&] {
+        edges.Done();
+        if (below(3) == 0)
+            return;
+        gpu.Flush(edges);
+        std::map<int, int> drawn, expected;
+        for (int i = 0; i < gpu.edge_count; ++i)
+            drawn[int(gpu.edges.at(i).v1.x)] = gpu.EdgeWord(i);
+        BBoxBuilder box;
+        for (const PlainEdge& edge : list)
+            if (!edge.hidden) {
+                expected[edge.number] = edge.color | edge.animation << 8;
+                box.Add(Vector3(edge.number, 0, 0));
+                box.Add(Vector3(edge.number, 1, 0));
+            }
+        ASSERT_EQ(int(drawn.size()), gpu.edge_count);
+        ASSERT_EQ(drawn, expected);
+        ASSERT_EQ(gpu.bounds.min, box.GetBBox().min);
+        ASSERT_EQ(gpu.bounds.max, box.GetBBox().max);
+    };
+    for (int i = 0; i < 8193; ++i)
+        add();
+    check();
+    gpu.Flush(edges);
+    ASSERT_EQ(gpu.edge_count, 8193);
+    EXPECT_EQ(gpu.edges[8192].v1.x, 8193);
+
+    for (int step = 0; step < 20000 && !HasFatalFailure(); ++step) {
+        int what = below(100), growth = step / 2500 % 2 ? 60 : 10;
+        PlainEdge* edge = list.empty() ? nullptr : &list[below(int(list.size()))];
+        if (what < growth || !edge) {
+            add();
+        } else if (what < 70) {
+            edges.Remove(edge->id);
+            list.erase(list.begin() + (edge - list.data()));
+        } else if (what < 90) {
+            edges.HideTemporarily(edge->id);
+            edge->hidden = true;
+        } else if (what < 99) {
+            int animation = below(128);
+            edges.SetAnimation(edge->id, std::uint8_t(animation));
+            if (!edge->hidden)
+                edge->animation = animation;
+        } else if (below(5) == 0) {
+            edges.UnhideAll();
+            for (PlainEdge& e : list)
+                if (e.hidden)
+                    e.hidden = false, e.animation = 0;
+        }
+        if (below(40) == 0)
+            check();
+    }
+}
+
+// ------------------------------------------------------------------ pairs of materials
+
+TEST(MaterialPairs, FindAMeshOfTheirKind)
+{
+    BigMeshes meshes;
+    auto opaque = Plain({1, 0, 0, 1}), glass = Plain({0, 1, 0, 0.5f});
+    auto pseudo = Plain({0, 0, 1, 1}, HSMaterial::PseudoOpacity);
+    auto window = Plain({0, 0, 0, 1}, HSMaterial::Passthrough);
+    auto kind = [&](auto& front, auto& back) {
+        return int(meshes.th_bigmeshes[meshes.Th_BuildMaterialPair(front, back, 0).mesh_index]
+                       ->transparent_sides);
+    };
+    EXPECT_EQ(kind(opaque, opaque), 0);
+    EXPECT_EQ(kind(opaque, glass), 1);
+    EXPECT_EQ(kind(glass, opaque), 1);
+    EXPECT_EQ(kind(glass, glass), 2);
+    EXPECT_EQ(kind(pseudo, pseudo), 7);
+    EXPECT_EQ(kind(pseudo, glass), 8);
+    EXPECT_EQ(kind(glass, window), 10);
+
+    auto& pair = meshes.Th_BuildMaterialPair(glass, opaque, 0);
+    EXPECT_EQ(&pair, &meshes.Th_BuildMaterialPair(opaque, glass, 0));
+    EXPECT_EQ(pair.hsmat1, opaque);
+    EXPECT_NE(&pair, &meshes.Th_BuildMaterialPair(opaque, glass, AltStemColor));
+}
+
+TEST(MaterialPairs, The129thOpensAnotherMesh)
+{
+    BigMeshes meshes;
+    std::vector<std::shared_ptr<HSMaterial>> all;
+    for (int i = 0; i < 129; ++i) {
+        all.push_back(Plain({0, 0, 0, 1}));
+        EXPECT_EQ(meshes.Th_BuildMaterialPair(all[i], all[i], 0).mesh_index, i < 128 ? 1 : 2);
+    }
+    // A replaced material frees its place, and the next pair takes it.
+    meshes.Th_ReplaceMaterialsStart({all[5]});
+    meshes.Th_ReplaceMaterialsDone();
+    auto next = Plain({0, 0, 0, 1});
+    auto& pair = meshes.Th_BuildMaterialPair(next, next, 0);
+    EXPECT_EQ(pair.materialpair_index, pair.mesh_index == 1 ? 5u : 1u);
+}
+
+} // namespace
