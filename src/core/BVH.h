@@ -13,62 +13,48 @@
 #include <vector>
 
 #include "core/BBox.h"
+#include "core/FunctionRef.h"
 #include "core/Retired.h"
 
 class BVH;
-class BVHLeaf;
 class BVHNode;
 
-// What searches are asked about: a leaf, or the box around all leaves below an inner node.
+// What searches are asked about. Derive your leaves from it and hold them by std::shared_ptr: a
+// tree shares in owning its leaves, and keeps a removed one until no search can be in it. The other
+// nodes are the tree's own boxes around all leaves below them.
 class BVHNodeBase {
 public:
     BVHNodeBase(const BVHNodeBase&) = delete;
     BVHNodeBase& operator=(const BVHNodeBase&) = delete;
 
-    BBox bbox() const; // any thread
-    bool IsLeaf() const { return !inner; }
-    BVHLeaf* AsLeaf(); // none for an inner node
-    const BVHLeaf* AsLeaf() const;
+    BBox bbox() const;             // any thread
+    void SetBBox(const BBox& box); // only while it is in no tree
+    bool IsLeaf() const { return height.load(std::memory_order_relaxed) == 0; }
 
-private:
-    friend BVH;
-    friend BVHLeaf;
-    friend BVHNode;
-    BVHNodeBase(const BBox& box, bool inner);
-    ~BVHNodeBase() = default;
-
-    // Lets searches notice that the writer was at work while they read, and read again.
-    template <class Read>
-    auto Consistent(Read read) const;
-    template <class Write>
-    void Change(Write write);
-    void WriteBox(const BBox& box);
-    BBox OwnBox() const; // the writer's thread
-
-    std::array<std::atomic<float>, 6> box;
-    std::atomic<std::uint32_t> changes = 0; // odd during a change
-    const bool inner;
-    std::uint16_t height = 0;      // of the subtree, 0 for a leaf. The writer's, as is
-    BVHNode* bvh_parent = nullptr; // this: none for the root, and for what isn't in the tree
-};
-
-// Derive your leaves from this, and hold them by std::shared_ptr. A tree shares in owning its
-// leaves, and keeps a removed one until no search can be in it.
-class BVHLeaf : public BVHNodeBase {
-public:
-    // Within a locator: the leaf to keep, for after the search.
-    std::shared_ptr<BVHLeaf> Shared() const { return in_tree; }
+    // Within a search: the leaf to keep for later, as what it is.
+    template <class Leaf = BVHNodeBase>
+    std::shared_ptr<Leaf> Shared() const
+    {
+        return std::static_pointer_cast<Leaf>(in_tree);
+    }
 
 protected:
-    explicit BVHLeaf(const BBox& box = {}) : BVHNodeBase(box, false) {}
-    ~BVHLeaf() = default;
-    void SetBBox(const BBox& box) { WriteBox(box); } // only while it is in no tree
+    explicit BVHNodeBase(const BBox& box = {});
+    ~BVHNodeBase();
 
 private:
     friend BVH;
-    std::shared_ptr<BVHLeaf> in_tree; // itself, until the last search is out of it
-    std::uint32_t removals = 0;       // of which searches may not know yet
-    bool linked = false;
+    friend BVHNode;
+
+    std::array<std::atomic<float>, 6> box;
+    std::atomic<std::uint32_t> changes = 0; // odd while box or children change: read them again
+    std::atomic<std::uint16_t> height = 0;  // of the subtree; 0 for a leaf
+    std::uint16_t insertions = 0;           // of a leaf, that searches may still know of
+    BVHNode* bvh_parent = nullptr;          // the writer's; none for the root and outside of trees
+    union {
+        std::array<std::atomic<BVHNodeBase*>, 2> children; // height > 0
+        std::shared_ptr<BVHNodeBase> in_tree; // a leaf: itself, until the last search is out of it
+    };
 };
 
 class BVH {
@@ -81,9 +67,9 @@ public:
     // ---- One thread at a time
 
     // std::invalid_argument when the box isn't finite: it would spoil all boxes above it.
-    void AddObject(std::shared_ptr<BVHLeaf> new_object);
-    void RemoveObject(BVHLeaf& old_object); // nothing happens if it isn't in the tree
-    void PendingRemoveObject(std::shared_ptr<BVHLeaf> old_object)
+    void AddObject(std::shared_ptr<BVHNodeBase> new_object);
+    void RemoveObject(BVHNodeBase& old_object); // nothing happens if it isn't in the tree
+    void PendingRemoveObject(std::shared_ptr<BVHNodeBase> old_object)
     {
         pending_removes.push_back(std::move(old_object));
     }
@@ -94,8 +80,8 @@ public:
     class ObjectsAdder {
     public:
         explicit ObjectsAdder(BVH& tree) : tree(tree) {}
-        // Asks for the leaves 0 to count - 1, once for each; none is skipped.
-        void AddObjects(int count, const std::function<std::shared_ptr<BVHLeaf>(int)>& getter);
+        // Asks for each leaf from 0 to count - 1 once; none is skipped.
+        void AddObjects(int count, FunctionRef<std::shared_ptr<BVHNodeBase>(int)> getter);
 
     private:
         BVH& tree;
@@ -108,32 +94,28 @@ public:
     std::optional<BBox> GetBounds() const; // none for an empty tree
 
     // The leaf with the smallest distance below distance_max. The locator returns a leaf's true
-    // distance, and for an inner node at most that of the nearest leaf below, usually the distance
-    // to its box. It may stop computing once it knows that the result is beyond
-    // current_distance_max.
-    using DistanceToNode = std::function<float(BVHNodeBase& node, float current_distance_max)>;
-    std::shared_ptr<BVHLeaf> Locate(float distance_max, const DistanceToNode& locator) const;
+    // distance, and for other nodes at most that of the nearest leaf below, usually the distance to
+    // the box. It may stop computing once it knows that the result exceeds current_distance_max.
+    using DistanceToNode = FunctionRef<float(BVHNodeBase& node, float current_distance_max)>;
+    std::shared_ptr<BVHNodeBase> Locate(float distance_max, DistanceToNode locator) const;
 
-    // Shows the locator both children of each inner node that it says yes to, beginning at the
-    // root. A locator that returns an optional ends the search with std::nullopt.
-    using SelectNode = std::function<std::optional<bool>(BVHNodeBase& node)>;
-    void LocateSelect(const SelectNode& locator) const;
+    // Shows the locator both children of each node that it says yes to, beginning at the root. Its
+    // answer about a leaf doesn't matter. One that returns std::nullopt ends the search.
+    using SelectNode = FunctionRef<std::optional<bool>(BVHNodeBase& node)>;
+    void LocateSelect(SelectNode locator) const;
 
 private:
+    BVHNodeBase* FindSibling(const BBox& box);
+    void Link(BVHNode* parent, BVHNodeBase* old_child, BVHNodeBase* new_child);
     void UpdateBounds(BVHNode* node);
     BVHNode* Lift(BVHNode* node);
-    void Replace(BVHNode* parent, BVHNodeBase* old_child, BVHNodeBase* new_child);
-    BVHNodeBase* FindSibling(const BBox& box);
-    std::uint32_t Random(std::uint32_t limit);
-    bool _NextRandomBit();
-    static void FreeNode(void* node);
-    static void FreeLeaf(void* leaf);
+    static void Release(BVHNodeBase* leaf);
+    bool _NextRandomBit() { return Random(2) != 0; }
+    int Random(int limit);
 
     std::atomic<BVHNodeBase*> root = nullptr;
-    BVHNode* most_recent_node = nullptr; // where the last leaf went; the next is often near
-    std::vector<std::shared_ptr<BVHLeaf>> pending_removes;
+    BVHNode* most_recent_node = nullptr; // where the last leaf went; the next one is often near
+    std::vector<std::shared_ptr<BVHNodeBase>> pending_removes;
     Retired retired;
-    std::uint64_t random_state = 0; // always the same start: the same input gives the same tree
-    std::uint64_t random_bits = 0;
-    int random_bits_left = 0;
+    std::uint64_t random = 0; // starts alike: the same input gives the same tree
 };

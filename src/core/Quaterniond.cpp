@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <numbers>
 
+#include "engine/platform/Numbers.h"
+
 Quaterniond Quaterniond::AngleAxis(double angle, const Vector3d& axis)
 {
     double length = axis.magnitude();
@@ -91,4 +93,13 @@ bool Quaterniond::TryLookRotation(const Vector3d& direction, double epsilon, Qua
     Vector3d raised{0, y, std::sqrt(std::max(1 - y * y, 0.0))};
     result = result * FromToRotationAlongAxis(Vector3d::forward, raised, Vector3d::right);
     return true;
+}
+
+std::string Quaterniond::ToString() const
+{
+    double angle;
+    Vector3d axis;
+    ToAngleAxis(angle, axis);
+    return "Q(angle=" + engine::NumberText(angle, 1) + ", axis=" + engine::NumberText(axis.x, 2) +
+           "," + engine::NumberText(axis.y, 2) + "," + engine::NumberText(axis.z, 2) + ")";
 }

@@ -3,6 +3,9 @@
 #include <bit>
 #include <cstdint>
 
+#include "core/Vector2d.h"
+#include "engine/platform/Numbers.h"
+
 Vector3d Vector3d::FromAxis(int axis)
 {
     switch (axis) {
@@ -78,4 +81,15 @@ std::size_t std::hash<Vector3d>::operator()(const Vector3d& v) const noexcept
         sum ^= sum >> 32;
     }
     return sum;
+}
+
+std::string Vector3d::ToString() const
+{
+    return "(" + engine::NumberText(x, 2) + ", " + engine::NumberText(y, 2) + ", " +
+           engine::NumberText(z, 2) + ")";
+}
+
+std::string Vector2d::ToString() const
+{
+    return "(" + engine::NumberText(x, 2) + ", " + engine::NumberText(y, 2) + ")";
 }
