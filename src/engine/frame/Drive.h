@@ -1,5 +1,5 @@
 #pragma once
-// How the frame loop and the stage drive the clock, and wait for background work.
+// How the start-up code, the stage and tests drive the clock, the frames and the end.
 
 #include <chrono>
 
@@ -28,5 +28,8 @@ public:
 private:
     int busy;
 };
+void EndProgram(); // runs on_quit, once; no frame follows
+void Restart();    // tests: frames run again
+void FreeAll();    // last: every object ends, then contexts and devices close
 
 } // namespace engine::inner

@@ -26,7 +26,7 @@ void RunHooks(Hook at);
 // Running components of this object that override the callback; each call is guarded.
 //     CallEach(*camera.object, inner::PRE_CULL, [&](Component& c) { c.OnPreCull(camera); });
 void CallEach(SceneObject& object, inner::Call call, const std::function<void(Component&)>& run);
-// The same for all objects, for OnGui.
-void CallAll(inner::Call call, const std::function<void(Component&)>& run);
+// All running components that override OnGui.
+void CallGui(const std::function<void(Component&)>& run);
 
 } // namespace engine

@@ -75,16 +75,18 @@ public:
     Awaitable(At at, std::function<bool()> done, double at_most, bool ask_at_once);
     bool await_ready();
     void await_suspend(std::coroutine_handle<> waiting);
-    bool await_resume() const { return in_time; }
+    bool await_resume() const;
 
 private:
     friend struct TaskRun;
-    bool Over(); // asks; true: the task goes on
+    bool Ask(); // true: the task goes on
     At at;
     std::function<bool()> done;
     double until;
     bool ask_at_once;
+    int since; // this frame
     bool in_time = true;
+    std::exception_ptr failure; // of `done`
 };
 Awaitable NextFrame();
 Awaitable Seconds(double s); // step 3: the next frame; the first one at or after that time

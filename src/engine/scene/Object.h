@@ -44,6 +44,7 @@ struct ComponentState {
     bool running = false; // OnEnabled ran, and OnDisabled not since
     bool started = false; // OnStart ran
     bool waiting = false; // stands in the list of those to start
+    bool ending = false;  // DestroyNow works on it
     bool hosts_tasks = false;
     std::array<uint32_t, 4> seats{}; // its places in the lists of callbacks, counted from 1
 };
@@ -73,6 +74,8 @@ private:
     uint64_t id;
 };
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wnonnull-compare" // Ref(this) is fine
 template <class T>
 class Ref { // T may be an interface that a component implements; trivially copyable, on any thread
 public:
@@ -124,6 +127,7 @@ private:
     inner::Slot* slot = nullptr;
     uint64_t id = 0;
 };
+#pragma GCC diagnostic pop
 
 template <class T>
 class Owned { // move-only; destroys its thing when dropped, on any thread

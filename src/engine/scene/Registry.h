@@ -27,6 +27,7 @@ struct Type {
 };
 
 BOOST_DESCRIBE_STRUCT(Component, (), ())
+BOOST_DESCRIBE_STRUCT(Transform, (Component), ())
 
 namespace inner {
 

@@ -118,6 +118,7 @@ protected:
         Quaternion rotation{1, 0, 0, 0};
         Vector3 scale{1};
     } place;
+    bool arranges = false; // set by a class that overrides it
     Transform* ParentOrNull() const { return parent; }
 
 private:
@@ -199,10 +200,10 @@ private:
                     into.push_back(found);
     }
     std::vector<Component*> components; // in order of adding, the transform first
-    Scene* scene = nullptr; // of a root; none below one, for lasting objects and templates
+    Scene* scene = nullptr;             // of a root; none for others
     bool active_self = true, active = true;
-    bool live = false;    // false in templates and while a builder runs: no callbacks
-    bool lasting = false; // of a root
+    bool live = false;   // false in templates and while a builder runs: no callbacks
+    bool ending = false; // DestroyNow works on it
 };
 template <class T>
 std::vector<Ref<T>> FindAll(bool inactive)
@@ -220,6 +221,7 @@ struct Scene {
 private:
     friend struct inner::Life;
     std::vector<Transform*> roots;
+    bool live = true; // false while its builder runs
 };
 struct Scenes { // scenes are builder functions in content/, under their names
     static void Load(std::string name);           // replaces all others at the next step 1
