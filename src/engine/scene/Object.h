@@ -162,7 +162,9 @@ template <class T>
 int LiveCount() // things of that class that nobody has destroyed yet: how tests find leaks
 {
     int count = 0;
-    inner::ForEachLive([&](Object& object) { count += dynamic_cast<T*>(&object) != nullptr; });
+    inner::ForEachLive([&](Object& object) {
+        count += std::is_same_v<T, Object> || Ref<Object>(&object).As<T>();
+    });
     return count;
 }
 void Destroy(Ref<Object> what, float after_seconds = 0); // none: nothing happens
