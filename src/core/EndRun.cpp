@@ -2,6 +2,9 @@
 
 #include "core/BkgndThread.h"
 #include "core/RunState.h"
+#include "engine/frame/Steps.h"
+
+static const bool HOOKED = engine::AddHook(engine::Hook::Shutdown, EndRun, -100);
 
 void EndRun()
 {

@@ -2,10 +2,12 @@
 // How a lower room reaches an upper one: it declares an interface, the upper room offers itself as
 // the implementation when it starts and takes that back at its end.
 //
-//     Offer<IModelRoot>(this);                       // upper room; a later offer replaces an
-//     earlier one TakeBack<IModelRoot>(this); if (auto root = Offered<IModelRoot>()) …       //
-//     lower room, any thread Offered<IModelRoot>()->EditTransform();        // throws when nobody
-//     offers it
+//     Offer<IModelRoot>(this); // upper room; a later offer replaces an earlier one
+//     TakeBack<IModelRoot>(this);
+//
+//     if (auto root = Offered<IModelRoot>()) // lower room, any thread
+//         root->Refresh();
+//     Offered<IModelRoot>()->Refresh(); // throws when nobody offers it
 
 #include <atomic>
 #include <stdexcept>

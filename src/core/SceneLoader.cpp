@@ -210,7 +210,7 @@ void SceneLoader::LoadGameObjectsFromResources(const std::string& path,
     const auto& folder = GetFolder(path);
     for (auto asset : folder.assets) {
         Register(asset);
-        steps->RegisterPrefabs(asset, asset->name);
+        steps->RegisterPrefabs(asset, TypeOf(*asset).name);
     }
 
     std::vector<Ref<SceneObject>> of_model, of_studio;
