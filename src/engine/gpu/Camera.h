@@ -29,8 +29,8 @@ public:
     Matrix4x4 WorldToCamera() const; // the camera looks along +Z
     Vector2 ToPixel(Vector3 world) const;
     void Render(); // now
-    // Draws only objects whose shader has the tag, with the pass of the replacement that has the
-    // same value of it.
+    // Draws only objects whose shader has the tag, with the replacement's pass of the tag's value
+    // (all passes when none is called so) and the objects' own values.
     void Render(Ref<Shader> replacement, std::string_view tag);
     void Attach(Stage stage, Ref<CommandBuffer> commands);
     void Detach(Stage stage, Ref<CommandBuffer> commands);
@@ -41,11 +41,17 @@ private:
     std::vector<std::pair<Stage, Ref<CommandBuffer>>> attached;
 };
 
+struct Display { // where cameras without a target draw: the headset's picture, or the window
+    static Ref<RenderTexture> Target(); // another one after a change of size or samples
+    static void SetSize(int width, int height);
+};
+
 struct DrawOptions {
     Ref<Camera> camera;
     const Properties* block = nullptr;
     int layer = 0;
     bool receive_shadows = false, light_probes = false;
+    int sorting = 0; // among transparent things of one queue: before the distance
 };
 // These three draw in this frame only.
 void Draw(Ref<Mesh> mesh, int sub_mesh, const Matrix4x4& place, Ref<Material> material,
@@ -62,6 +68,11 @@ public:
     Color color{1, 1, 1, 1};
     float intensity = 1;
 };
+BOOST_DESCRIBE_STRUCT(Camera, (Component),
+                      (field_of_view, near_plane, far_plane, orthographic, half_height,
+                       culling_mask, clear, background, target))
+BOOST_DESCRIBE_STRUCT(Light, (Component), (color, intensity))
+
 struct LightProbe {
     Vector3 position{0};
     std::array<float, 27> values{}; // red, green, blue: 9 each

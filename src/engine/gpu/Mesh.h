@@ -5,6 +5,8 @@
 #include <functional>
 #include <vector>
 
+#include <boost/describe/class.hpp>
+
 #include "engine/gpu/Shader.h"
 #include "engine/scene/SceneObject.h"
 
@@ -68,22 +70,23 @@ public:
     // Copied; -1: all slots; an empty one clears. A slot's own block wins.
     void SetBlock(const Properties& block, int slot = -1);
     bool receive_shadows = true, light_probes = true;
-    Bounds WorldBounds() const; // of what it drew last, or would draw now
+    Bounds WorldBounds() const;
 
-    // What it draws: once for each camera, after the culling by layer. The place is world space for
-    // shapes that are built anew for the camera.
+    // What it draws for a camera that sees its layer.
     struct Shape {
         Ref<Mesh> mesh;
         Matrix4x4 place{1};
-        Bounds bounds; // in the world
+        Bounds bounds;   // in the world
+        int sorting = 0; // among transparent things of one queue: before the distance
     };
     virtual Shape ShapeFor(const Camera* camera) const { return {}; }
 
 private:
     friend struct GpuAccess;
     std::vector<std::pair<int, Properties>> blocks;
-    size_t place_in_list = 0;
 };
+BOOST_DESCRIBE_STRUCT(MeshHolder, (Component), (mesh))
+BOOST_DESCRIBE_STRUCT(Renderer, (Component), (materials, receive_shadows, light_probes))
 class MeshRenderer : public Renderer { // draws its object's MeshHolder
 public:
     Shape ShapeFor(const Camera* camera) const override;
@@ -96,14 +99,19 @@ public:
 };
 class LineRenderer : public Renderer { // a strip that faces the camera; uv 0..1 along and across
 public:
-    ~LineRenderer() override;
     Vector3 start{0}, end{0}; // in the world
     float start_width = 0.01f, end_width = 0.01f;
     Color start_color{1, 1, 1, 1}, end_color{1, 1, 1, 1};
     Shape ShapeFor(const Camera* camera) const override;
 
 private:
-    mutable Ref<Mesh> strip;
+    mutable Owned<Mesh> strip;
 };
+BOOST_DESCRIBE_STRUCT(MeshRenderer, (Renderer), ())
+BOOST_DESCRIBE_STRUCT(SkinnedRenderer, (Renderer), (mesh, bones))
+BOOST_DESCRIBE_STRUCT(LineRenderer, (Renderer),
+                      (start, end, start_width, end_width, start_color, end_color))
+
+Bounds Transformed(const Bounds& bounds, const Matrix4x4& matrix); // the box around the turned box
 
 } // namespace engine

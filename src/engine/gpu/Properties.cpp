@@ -1,4 +1,4 @@
-#include "engine/gpu/Shader.h"
+#include "engine/gpu/Store.h"
 
 #include <algorithm>
 #include <deque>
@@ -45,6 +45,11 @@ Prop::Prop(const char* name)
 }
 
 const std::string& Prop::Name() const
+{
+    return GpuAccess::PropName(id);
+}
+
+const std::string& GpuAccess::PropName(int id)
 {
     Names& all = TheNames();
     std::lock_guard guard(all.lock);

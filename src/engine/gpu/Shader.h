@@ -1,7 +1,34 @@
 #pragma once
 // GPU buffers, blocks of shader values, materials and compute programs.
+//
+// Shaders are files in content/shaders, GLSL ES 3.20 with a few lines around it:
+//
+//     queue 3000                     // of materials made from it; 2000 when left out
+//     tag RenderType Glass           // for Camera::Render with a replacement
+//     keywords WITH_FOG THICK        // #defined when on, compiled on first use
+//     default _Color 1 1 1 1         // a value that nobody has set; otherwise that is 0
+//     --common                       // source for all stages of all passes
+//     pass FRONT                     // `kernel NAME` in a compute program
+//     cull back                      // off, front, back, or the name of a float: 0, 1, 2
+//     blend alpha                    // off, alpha, premultiplied, add
+//     depth test                     // test, write, both, off
+//     color off                      // writes depth only
+//     define SIDES 2
+//     --vertex                       // and --fragment, or --compute; what a pass leaves out is
+//     …                              // that of the pass before, where PASS_FRONT tells them apart
+//
+// `#include "Lighting.glsl"` takes in another file of the folder. The engine supplies the values
+// listed at the top of Program.cpp (`e_view_projection`, `e_object_to_world`, …); kernels find
+// their place in `e_thread` and `e_group`. Vertex inputs are 0 position, 1 normal, 2 colour
+// (linear), 3 and 4 texture coordinates; 8 to 11 are taken. Beside a sampler NAME a shader may
+// declare `vec4 NAME_size` (width, height, 1 / width, 1 / height) and `float NAME_bias`, its
+// texture's mip bias.
+//
+// A buffer is bound as it is declared: as a storage block, a constant block, or an `usamplerBuffer`
+// whose texels are the largest of 16, 12, 8 and 4 bytes that divide an element.
 
 #include <concepts>
+#include <functional>
 #include <string>
 #include <string_view>
 #include <variant>
@@ -109,6 +136,14 @@ private:
     Material() = default;
     friend struct GpuAccess;
 };
+
+// Materials that Resource<Material> finds, in content/:
+//     ENGINE_MATERIAL("Pointers/Red", "Unlit", [](Material& m) { m.Set("_Color", Color{1, 0, 0});
+//     })
+bool AddMaterial(std::string path, std::string shader, std::function<void(Material&)> fill);
+#define ENGINE_MATERIAL(path, shader, ...)                                                         \
+    [[maybe_unused]] static const bool ENGINE_JOIN(engine_material_, __COUNTER__) =                \
+        ::engine::AddMaterial(path, shader, __VA_ARGS__);
 
 class ComputeProgram : public Object, public Properties { // from shader files with kernels
 public:

@@ -1,0 +1,97 @@
+#include "engine/gpu/Store.h"
+
+namespace engine {
+
+BufferStore::~BufferStore()
+{
+    gl::Release(gl::Kind::Buffer, name);
+    gl::Release(gl::Kind::Texture, view);
+}
+
+void BufferStore::Allocate()
+{
+    if (name)
+        return;
+    glGenBuffers(1, &name);
+    glBindBuffer(GL_COPY_WRITE_BUFFER, name);
+    glBufferData(GL_COPY_WRITE_BUFFER, bytes, nullptr, GL_DYNAMIC_DRAW);
+    if (void* memory = glMapBufferRange(GL_COPY_WRITE_BUFFER, 0, bytes,
+                                        GL_MAP_WRITE_BIT | GL_MAP_INVALIDATE_BUFFER_BIT)) {
+        std::memset(memory, 0, bytes);
+        glUnmapBuffer(GL_COPY_WRITE_BUFFER);
+    }
+    gl::Check("making a buffer");
+}
+
+GpuBuffer::GpuBuffer() : store(std::make_unique<BufferStore>()) {}
+GpuBuffer::~GpuBuffer() = default;
+
+Ref<GpuBuffer> GpuBuffer::Create(int count, int stride, unsigned uses)
+{
+    gl::Use();
+    if (count <= 0 || stride <= 0)
+        throw std::invalid_argument("a GPU buffer needs at least one element of one byte");
+    if ((uses & STORAGE) && stride % 4)
+        throw std::invalid_argument("shaders read elements of whole 4 bytes, not " +
+                                    std::to_string(stride));
+    auto* buffer = GpuAccess::Make<GpuBuffer>();
+    buffer->count = count;
+    buffer->stride = stride;
+    buffer->store->bytes = int64_t{count} * stride;
+    return buffer;
+}
+
+namespace {
+
+void CheckRange(const GpuBuffer& buffer, int first, int count)
+{
+    if (first < 0 || count < 0 || int64_t{first} + count > buffer.Count())
+        throw std::out_of_range("elements " + std::to_string(first) + " to " +
+                                std::to_string(int64_t{first} + count) + " of a GPU buffer of " +
+                                std::to_string(buffer.Count()));
+}
+
+} // namespace
+
+void GpuBuffer::Write(const void* source, int first, int count)
+{
+    gl::Use();
+    CheckRange(*this, first, count);
+    if (!count)
+        return;
+    gl::Barrier();
+    const int64_t bytes = int64_t{count} * stride;
+    if (count == this->count && !store->name) { // no need to zero it first
+        glGenBuffers(1, &store->name);
+        glBindBuffer(GL_COPY_WRITE_BUFFER, store->name);
+        glBufferData(GL_COPY_WRITE_BUFFER, bytes, source, GL_DYNAMIC_DRAW);
+    } else {
+        store->Allocate();
+        glBindBuffer(GL_COPY_WRITE_BUFFER, store->name);
+        glBufferSubData(GL_COPY_WRITE_BUFFER, int64_t{first} * stride, bytes, source);
+    }
+    gl::TheCounters().uploaded += bytes;
+    gl::Check("writing to a buffer", name);
+}
+
+void GpuBuffer::Read(void* target, int first, int count)
+{
+    gl::Use();
+    CheckRange(*this, first, count);
+    if (!count)
+        return;
+    gl::Barrier();
+    store->Allocate();
+    glBindBuffer(GL_COPY_READ_BUFFER, store->name);
+    const int64_t bytes = int64_t{count} * stride;
+    const void* memory =
+        glMapBufferRange(GL_COPY_READ_BUFFER, int64_t{first} * stride, bytes, GL_MAP_READ_BIT);
+    if (!memory) {
+        gl::Check("reading a buffer", name);
+        throw std::runtime_error("the GPU refused to show a buffer's memory");
+    }
+    std::memcpy(target, memory, bytes);
+    glUnmapBuffer(GL_COPY_READ_BUFFER);
+}
+
+} // namespace engine

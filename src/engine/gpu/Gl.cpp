@@ -1,0 +1,183 @@
+#include "engine/gpu/Gl.h"
+
+#include <EGL/egl.h>
+#include <EGL/eglext.h>
+
+#include <mutex>
+
+#include "engine/frame/Log.h"
+
+namespace engine {
+
+namespace gl {
+
+namespace {
+
+struct Garbage {
+    std::mutex lock;
+    std::vector<std::pair<Kind, GLuint>> names;
+};
+Garbage& TheGarbage() // never destroyed: things are released until the very end
+{
+    static Garbage* garbage = new Garbage;
+    return *garbage;
+}
+
+bool has_context = false;
+bool written = false;
+
+void Fail(const std::string& what)
+{
+    throw std::runtime_error("no graphics context: " + what);
+}
+
+void MakeContext()
+{
+    // A window that was opened before the first use brings its own context.
+    if (eglGetCurrentContext() == EGL_NO_CONTEXT) {
+        auto get_display = reinterpret_cast<PFNEGLGETPLATFORMDISPLAYEXTPROC>(
+            eglGetProcAddress("eglGetPlatformDisplayEXT"));
+        if (!get_display)
+            Fail("EGL offers no platforms");
+        EGLDisplay display =
+            get_display(EGL_PLATFORM_SURFACELESS_MESA, EGL_DEFAULT_DISPLAY, nullptr);
+        if (display == EGL_NO_DISPLAY || !eglInitialize(display, nullptr, nullptr))
+            Fail("EGL can't work without a display");
+        eglBindAPI(EGL_OPENGL_ES_API);
+        const EGLint wanted[] = {EGL_CONTEXT_MAJOR_VERSION, 3, EGL_CONTEXT_MINOR_VERSION, 2,
+                                 EGL_NONE};
+        EGLContext context = eglCreateContext(display, EGL_NO_CONFIG_KHR, EGL_NO_CONTEXT, wanted);
+        if (context == EGL_NO_CONTEXT ||
+            !eglMakeCurrent(display, EGL_NO_SURFACE, EGL_NO_SURFACE, context))
+            Fail("OpenGL ES 3.2 is missing");
+    }
+    has_context = true;
+    glPixelStorei(GL_PACK_ALIGNMENT, 1);
+    glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
+    glFrontFace(GL_CW); // left-handed: the visible side runs clockwise
+    glDepthFunc(GL_LEQUAL);
+}
+
+void Free(Kind kind, GLuint name)
+{
+    switch (kind) {
+    case Kind::Buffer:
+        return glDeleteBuffers(1, &name);
+    case Kind::Texture:
+        return glDeleteTextures(1, &name);
+    case Kind::Renderbuffer:
+        return glDeleteRenderbuffers(1, &name);
+    case Kind::Framebuffer:
+        return glDeleteFramebuffers(1, &name);
+    case Kind::VertexArray:
+        return glDeleteVertexArrays(1, &name);
+    case Kind::Program:
+        return glDeleteProgram(name);
+    }
+}
+
+const char* ErrorText(GLenum error)
+{
+    switch (error) {
+    case GL_INVALID_ENUM:
+        return "invalid enum";
+    case GL_INVALID_VALUE:
+        return "invalid value";
+    case GL_INVALID_OPERATION:
+        return "invalid operation";
+    case GL_INVALID_FRAMEBUFFER_OPERATION:
+        return "incomplete target";
+    case GL_OUT_OF_MEMORY:
+        return "out of memory";
+    default:
+        return "unknown error";
+    }
+}
+
+} // namespace
+
+void Use()
+{
+    inner::RequireMainThread("the GPU");
+    if (!has_context)
+        MakeContext();
+    Garbage& garbage = TheGarbage();
+    std::vector<std::pair<Kind, GLuint>> names;
+    {
+        std::lock_guard guard(garbage.lock);
+        if (garbage.names.empty())
+            return;
+        names.swap(garbage.names);
+    }
+    for (auto [kind, name] : names)
+        Free(kind, name);
+}
+
+void Release(Kind kind, GLuint name)
+{
+    if (!name)
+        return;
+    Garbage& garbage = TheGarbage();
+    std::lock_guard guard(garbage.lock);
+    garbage.names.emplace_back(kind, name);
+}
+
+void Check(const char* what, const std::string& name, const std::string& part)
+{
+    GLenum error = glGetError();
+    if (error == GL_NO_ERROR)
+        return;
+    std::string text = std::string("GPU: ") + ErrorText(error) + " while " + what;
+    if (!name.empty())
+        text += " " + name;
+    if (!part.empty())
+        text += ", pass " + part;
+    while (glGetError() != GL_NO_ERROR) {
+    }
+    Log::Error(text);
+}
+
+void MarkWritten()
+{
+    written = true;
+}
+
+void Barrier()
+{
+    if (std::exchange(written, false))
+        glMemoryBarrier(GL_ALL_BARRIER_BITS);
+}
+
+Counters& TheCounters()
+{
+    static Counters counters;
+    return counters;
+}
+
+} // namespace gl
+
+GpuFacts& Gpu()
+{
+    static GpuFacts facts = [] {
+        gl::Use();
+        auto text = [](GLenum what) {
+            return std::string(reinterpret_cast<const char*>(glGetString(what)));
+        };
+        GpuFacts found{text(GL_RENDERER), text(GL_VENDOR), text(GL_VERSION)};
+        glGetIntegerv(GL_MAX_TEXTURE_SIZE, &found.max_texture_size);
+        GLint most = 1;
+        glGetIntegerv(GL_MAX_SAMPLES, &most);
+        found.samples = std::min(found.samples, most);
+        return found;
+    }();
+    return facts;
+}
+
+DrawCounters TakeDrawCounters()
+{
+    gl::Counters& counters = gl::TheCounters();
+    return {std::exchange(counters.draws, 0), counters.instances,
+            std::exchange(counters.uploaded, 0)};
+}
+
+} // namespace engine

@@ -1,0 +1,32 @@
+#pragma once
+// The graphics library, for the sources of this folder: its one context, what is freed later, and
+// errors with the name of what was being done.
+
+#include <GLES3/gl32.h>
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "engine/gpu/Camera.h"
+
+namespace engine::gl {
+
+void Use(); // before any call of the library: makes the context when there is none; main thread
+enum class Kind { Buffer, Texture, Renderbuffer, Framebuffer, VertexArray, Program };
+void Release(Kind kind, GLuint name); // any thread; freed at the next Use
+void Check(const char* what, const std::string& name = {}, const std::string& part = {}); // logs
+
+// Shaders may have written to storage blocks: call before the next reader.
+void MarkWritten();
+void Barrier();
+
+struct Counters {
+    int draws = 0;
+    int64_t uploaded = 0;
+    std::vector<int> instances;
+    bool in_frame = false; // only the frame's own draws go into `instances`
+};
+Counters& TheCounters();
+
+} // namespace engine::gl

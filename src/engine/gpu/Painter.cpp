@@ -1,0 +1,852 @@
+#include "engine/gpu/Painter.h"
+
+#include "engine/frame/Frame.h"
+#include "engine/frame/Log.h"
+#include "engine/gpu/Lists.h"
+#include "engine/scene/Template.h"
+
+namespace engine {
+
+namespace {
+
+uint64_t painters = 0, last_painter = 0; // who drew last
+
+struct Spare { // a released temporary target
+    std::unique_ptr<TextureStore> store;
+    int frame;
+};
+std::vector<Spare>& Spares()
+{
+    static std::vector<Spare> spares;
+    return spares;
+}
+
+std::unique_ptr<TextureStore> TakeSpare(const TargetInfo& info)
+{
+    auto& spares = Spares();
+    std::erase_if(spares, [](const Spare& spare) { return spare.frame < Frame::Number() - 10; });
+    for (size_t i = 0; i < spares.size(); i++) {
+        const TargetInfo& own = spares[i].store->info;
+        if (own.width == info.width && own.height == info.height && own.format == info.format &&
+            own.depth_bits == info.depth_bits && own.samples == info.samples &&
+            own.mipmaps == info.mipmaps && own.srgb == info.srgb) {
+            auto store = std::move(spares[i].store);
+            spares.erase(spares.begin() + i);
+            return store;
+        }
+    }
+    auto store = std::make_unique<TextureStore>();
+    store->is_target = true;
+    store->info = info;
+    store->width = info.width;
+    store->height = info.height;
+    store->format = info.format;
+    store->srgb = info.srgb;
+    return store;
+}
+
+GLenum Mode(Topology topology)
+{
+    switch (topology) {
+    case Topology::Triangles:
+        return GL_TRIANGLES;
+    case Topology::Lines:
+        return GL_LINES;
+    case Topology::LineStrip:
+        return GL_LINE_STRIP;
+    case Topology::Points:
+        return GL_POINTS;
+    case Topology::Quads:
+        break;
+    }
+    throw std::invalid_argument("quads are drawn from meshes only");
+}
+
+Ref<Mesh> BlitQuad() // x, y and texture coordinates from 0 to 1
+{
+    static Ref<Mesh> quad;
+    if (!quad) {
+        quad = Mesh::Create("Blit");
+        quad->vertices = {{0, 0, 0}, {0, 1, 0}, {1, 1, 0}, {1, 0, 0}};
+        quad->uv = {{0, 0, 0, 0}, {0, 1, 0, 0}, {1, 1, 0, 0}, {1, 0, 0, 0}};
+        quad->sub_meshes = {{Topology::Triangles, {0, 1, 2, 0, 2, 3}}};
+    }
+    return quad;
+}
+
+Ref<Material> BlitMaterial()
+{
+    static Ref<Material> material;
+    if (!material)
+        material = Material::Create(Resource<Shader>("Blit"));
+    return material;
+}
+
+} // namespace
+
+// Looks a value up where it was set last: the draw's blocks, the material, temporary targets (which
+// the painter asks), the global values, the shader's own defaults.
+class Painter::Values {
+public:
+    void Add(const Properties* properties)
+    {
+        if (properties && !properties->Empty())
+            places[count++] = properties;
+    }
+    const ShaderValue* Find(int prop) const
+    {
+        for (int i = 0; i < count; i++)
+            if (const ShaderValue* found = places[i]->Find(prop))
+                return found;
+        return nullptr;
+    }
+    uint64_t Variant(const std::vector<int>& keywords) const
+    {
+        uint64_t variant = 0;
+        for (int i = 0; i < count; i++)
+            for (auto [id, on] : GpuAccess::Keywords(*places[i]))
+                if (on)
+                    for (size_t k = 0; k < keywords.size(); k++)
+                        if (keywords[k] == id)
+                            variant |= uint64_t{1} << k;
+        return variant;
+    }
+
+private:
+    std::array<const Properties*, 6> places{};
+    int count = 0;
+};
+
+// --- matrices of instanced draws ---
+
+namespace {
+
+struct Chunk {
+    GLuint buffer = 0;
+    int64_t size = 0, used = 0;
+    bool fresh = false; // has new memory since the last frame, whose draws may still be under way
+};
+std::vector<Chunk>& Chunks()
+{
+    static std::vector<Chunk> chunks;
+    return chunks;
+}
+
+} // namespace
+
+InstanceRange StoreInstances(std::span<const Matrix4x4> places)
+{
+    gl::Use();
+    const int64_t bytes = places.size_bytes();
+    Chunk* chunk = nullptr;
+    for (Chunk& each : Chunks())
+        if (each.size - each.used >= bytes) {
+            chunk = &each;
+            break;
+        }
+    if (!chunk) {
+        chunk = &Chunks().emplace_back();
+        chunk->size = std::max(bytes, int64_t{1} << 20);
+        glGenBuffers(1, &chunk->buffer);
+    }
+    glBindBuffer(GL_ARRAY_BUFFER, chunk->buffer);
+    if (!std::exchange(chunk->fresh, true))
+        glBufferData(GL_ARRAY_BUFFER, chunk->size, nullptr, GL_STREAM_DRAW);
+    glBufferSubData(GL_ARRAY_BUFFER, chunk->used, bytes, places.data());
+    InstanceRange range{chunk->buffer, chunk->used, static_cast<int>(places.size())};
+    chunk->used += bytes;
+    return range;
+}
+
+void RecycleInstances()
+{
+    for (Chunk& chunk : Chunks()) {
+        chunk.used = 0;
+        chunk.fresh = false;
+    }
+}
+
+// --- painter ---
+
+Painter::Painter(Camera* camera) : globals(GlobalProperties()), camera(camera), number(++painters)
+{
+    gl::Use();
+    if (camera) {
+        view = camera->WorldToCamera();
+        projection = camera->Projection();
+        view_projection = own_view_projection = projection * view;
+        position = camera->transform->Position();
+    }
+    std::vector<std::pair<float, Light*>> lights;
+    AllLights().ForEachRunning([&](Light& light) { lights.emplace_back(light.intensity, &light); });
+    std::stable_sort(lights.begin(), lights.end(),
+                     [](auto& a, auto& b) { return a.first > b.first; });
+    for (size_t i = 0; i < lights.size() && i < 4; i++) {
+        const Light& light = *lights[i].second;
+        light_directions.push_back(light.transform->Forward());
+        light_colors.push_back(Vector3(LinearColor(light.color).linear) * light.intensity);
+    }
+    const Surroundings& around = TheSurroundings();
+    const float density = around.fog == Surroundings::FogMode::Off ? 0 : around.fog_density;
+    fog = Vector4(float(around.fog), around.fog_start, around.fog_end, density);
+    fog_color = LinearColor(around.fog_color).linear;
+}
+
+Painter::~Painter()
+{
+    for (auto& [name, temporary] : temporaries)
+        if (temporary.store)
+            Spares().push_back({std::move(temporary.store), Frame::Number()});
+    for (GLuint framebuffer : framebuffers)
+        gl::Release(gl::Kind::Framebuffer, framebuffer);
+}
+
+void Painter::Run(CommandBuffer& commands)
+{
+    if (camera)
+        UseCameraTarget();
+    for (size_t i = 0; i < GpuAccess::Commands(commands).commands.size(); i++) {
+        try {
+            GpuAccess::Commands(commands).commands[i](*this);
+        } catch (const DeadReference&) {
+            // What a recorded draw needs may be gone by now; the others still draw.
+        } catch (...) {
+            Log::Exception();
+        }
+    }
+    view_projection = own_view_projection;
+}
+
+// --- targets ---
+
+void Painter::Resume()
+{
+    if (std::exchange(last_painter, number) != number && target.framebuffer)
+        Bind(target);
+}
+
+void Painter::Bind(Target next)
+{
+    last_painter = number;
+    target = std::move(next);
+    glBindFramebuffer(GL_DRAW_FRAMEBUFFER, target.framebuffer);
+    glViewport(0, 0, target.width, target.height);
+    glDisable(GL_SCISSOR_TEST);
+    outputs = 0;
+    SetOutputs(target.colors);
+}
+
+void Painter::SetOutputs(int count)
+{
+    count = std::min(count, target.colors);
+    if (count == outputs)
+        return;
+    outputs = count;
+    std::array<GLenum, 8> buffers{};
+    for (int i = 0; i < target.colors; i++)
+        buffers[i] = i < count ? GL_COLOR_ATTACHMENT0 + i : GL_NONE;
+    glDrawBuffers(target.colors, buffers.data());
+}
+
+TextureStore& Painter::CameraTarget()
+{
+    TextureStore* store = camera ? TargetOf(*camera) : nullptr;
+    if (!store)
+        throw std::logic_error("there is no camera whose target could be used");
+    return *store;
+}
+
+void Painter::UseCameraTarget()
+{
+    UseTarget(CameraTarget());
+}
+
+void Painter::UseTarget(TextureStore& store)
+{
+    store.Allocate();
+    Bind({store.framebuffer, {&store}, store.width, store.height, 1});
+}
+
+TextureStore& Painter::Attachment(Prop name)
+{
+    if (name.id == CAMERA_TARGET.id)
+        return CameraTarget();
+    auto found = temporaries.find(name.id);
+    if (found == temporaries.end() || !found->second.store)
+        throw std::logic_error("there is no temporary target " + name.Name());
+    return *found->second.store;
+}
+
+void Painter::UseTargets(const std::vector<Prop>& colors, Prop depth)
+{
+    if (colors.empty() || colors.size() > 8)
+        throw std::invalid_argument("1 to 8 colour targets are possible");
+    std::vector<TextureStore*> stores;
+    for (Prop color : colors)
+        stores.push_back(&Attachment(color));
+    TextureStore& depth_store = Attachment(depth);
+    // All must have as many samples; who has no memory yet follows the others.
+    int samples = -1;
+    for (TextureStore* store : stores)
+        if (store->name || store->info.samples > samples)
+            samples = store->info.samples;
+    if (camera)
+        for (Prop color : colors)
+            if (color.id == CAMERA_TARGET.id)
+                samples = CameraTarget().info.samples;
+    for (TextureStore* store : stores) {
+        if (!store->name)
+            store->info.samples = samples;
+        store->Allocate();
+    }
+    depth_store.Allocate();
+
+    GLuint framebuffer = 0;
+    glGenFramebuffers(1, &framebuffer);
+    framebuffers.push_back(framebuffer);
+    glBindFramebuffer(GL_DRAW_FRAMEBUFFER, framebuffer);
+    for (size_t i = 0; i < stores.size(); i++) {
+        const GLenum place = GL_COLOR_ATTACHMENT0 + GLenum(i);
+        if (stores[i]->samples)
+            glFramebufferRenderbuffer(GL_DRAW_FRAMEBUFFER, place, GL_RENDERBUFFER,
+                                      stores[i]->samples);
+        else
+            glFramebufferTexture2D(GL_DRAW_FRAMEBUFFER, place, GL_TEXTURE_2D, stores[i]->name, 0);
+    }
+    if (depth_store.depth)
+        glFramebufferRenderbuffer(GL_DRAW_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, GL_RENDERBUFFER,
+                                  depth_store.depth);
+    const int count = static_cast<int>(stores.size());
+    const int width = stores[0]->width, height = stores[0]->height;
+    Bind({framebuffer, std::move(stores), width, height, count});
+    if (glCheckFramebufferStatus(GL_DRAW_FRAMEBUFFER) != GL_FRAMEBUFFER_COMPLETE) {
+        target = {};
+        throw std::logic_error("these targets don't go together: they differ in size or samples");
+    }
+}
+
+void Painter::ClearTarget(bool depth, bool color, Vector4 value)
+{
+    Resume();
+    if (!target.framebuffer)
+        throw std::logic_error("there is no target to clear");
+    if (color) {
+        glColorMask(true, true, true, true);
+        SetOutputs(target.colors);
+        for (int i = 0; i < target.colors; i++)
+            glClearBufferfv(GL_COLOR, i, &value.x);
+        for (TextureStore* store : target.textures)
+            store->MarkDrawn();
+    }
+    if (depth) {
+        glDepthMask(true);
+        const float far = 1;
+        glClearBufferfv(GL_DEPTH, 0, &far);
+    }
+}
+
+void Painter::UseUnitSquare()
+{
+    // Depth doesn't count: whatever lies in the square is drawn.
+    view_projection = Matrix4x4(2, 0, 0, 0, 0, 2, 0, 0, 0, 0, 0, 0, -1, -1, 0, 1);
+}
+
+void Painter::GetTemporary(Prop name, TargetInfo info, Filter filter)
+{
+    if (info.width < 0)
+        info.width = CameraTarget().width;
+    if (info.height < 0)
+        info.height = CameraTarget().height;
+    ReleaseTemporary(name);
+    temporaries[name.id] = {TakeSpare(info), filter};
+}
+
+void Painter::ReleaseTemporary(Prop name)
+{
+    auto found = temporaries.find(name.id);
+    if (found == temporaries.end())
+        return;
+    Spares().push_back({std::move(found->second.store), Frame::Number()});
+    temporaries.erase(found);
+}
+
+// --- values ---
+
+void Painter::SetSupplied(const Program::Value& value, const DrawSettings& settings)
+{
+    const GLint at = value.location;
+    auto matrix = [&](const Matrix4x4& m) { glUniformMatrix4fv(at, 1, false, &m[0][0]); };
+    auto vectors = [&](const std::vector<Vector3>& list) {
+        if (!list.empty())
+            glUniform3fv(at, std::min(value.size, GLint(list.size())), &list[0].x);
+    };
+    switch (value.supplied) {
+    case Supplied::ViewProjection:
+        return matrix(view_projection);
+    case Supplied::View:
+        return matrix(view);
+    case Supplied::Projection:
+        return matrix(projection);
+    case Supplied::CameraPosition:
+        return glUniform3fv(at, 1, &position.x);
+    case Supplied::ObjectToWorld:
+        return matrix(settings.place);
+    case Supplied::WorldToObject:
+        return matrix(glm::inverse(settings.place));
+    case Supplied::TargetSize:
+        return glUniform4f(at, target.width, target.height, 1.0f / target.width,
+                           1.0f / target.height);
+    case Supplied::LightCount:
+        return glUniform1i(at, GLint(light_directions.size()));
+    case Supplied::LightDirections:
+        return vectors(light_directions);
+    case Supplied::LightColors:
+        return vectors(light_colors);
+    case Supplied::Probe: {
+        const std::array<Vector4, 7> probe =
+            ProbeVectors(settings.light_probes ? &settings.center : nullptr);
+        return glUniform4fv(at, value.size, &probe[0].x);
+    }
+    case Supplied::ReceiveShadows:
+        return glUniform1f(at, settings.receive_shadows);
+    case Supplied::Fog:
+        return glUniform4fv(at, 1, &fog.x);
+    case Supplied::FogColor:
+        return glUniform4fv(at, 1, &fog_color.x);
+    case Supplied::FirstGroup:
+        return; // by Dispatch
+    case Supplied::None:
+        return;
+    }
+}
+
+void Painter::SetTexture(const Program::Value& value, const ShaderValue* found)
+{
+    const bool is_buffer = value.type != GL_SAMPLER_2D && value.type != GL_SAMPLER_2D_ARRAY;
+    if (is_buffer) {
+        const Ref<GpuBuffer>* buffer = found ? std::get_if<Ref<GpuBuffer>>(found) : nullptr;
+        glActiveTexture(GL_TEXTURE0 + value.unit);
+        if (!buffer || !buffer->Id()) {
+            glBindTexture(GL_TEXTURE_BUFFER, 0);
+            return;
+        }
+        BufferStore& store = GpuAccess::Store(**buffer); // gone: the draw is skipped
+        store.Allocate();
+        // Texels as large as divides an element.
+        const int stride = (*buffer)->Stride();
+        const int kind = value.type == GL_UNSIGNED_INT_SAMPLER_BUFFER ? 0
+                         : value.type == GL_INT_SAMPLER_BUFFER        ? 1
+                                                                      : 2;
+        static constexpr GLenum FORMATS[4][3] = {{GL_RGBA32UI, GL_RGBA32I, GL_RGBA32F},
+                                                 {GL_RGB32UI, GL_RGB32I, GL_RGB32F},
+                                                 {GL_RG32UI, GL_RG32I, GL_RG32F},
+                                                 {GL_R32UI, GL_R32I, GL_R32F}};
+        const int row = stride % 16 == 0 ? 0 : stride % 12 == 0 ? 1 : stride % 8 == 0 ? 2 : 3;
+        if (!store.view)
+            glGenTextures(1, &store.view);
+        glBindTexture(GL_TEXTURE_BUFFER, store.view);
+        if (std::exchange(store.view_format, FORMATS[row][kind]) != FORMATS[row][kind])
+            glTexBuffer(GL_TEXTURE_BUFFER, FORMATS[row][kind], store.name);
+        return;
+    }
+    if (!found)
+        if (auto temporary = temporaries.find(value.prop); temporary != temporaries.end()) {
+            temporary->second.store->Bind(value.unit, temporary->second.filter, Wrap::Clamp,
+                                          Wrap::Clamp);
+            return;
+        }
+    const Ref<Texture>* set = found ? std::get_if<Ref<Texture>>(found) : nullptr;
+    Ref<Texture> texture = set ? *set : nullptr;
+    if (!texture)
+        texture = texture.Id() ? Texture::Grey() : Texture::White();
+    GpuAccess::Store(*texture).Bind(value.unit, texture->filter, texture->wrap_u, texture->wrap_v);
+}
+
+// `NAME_size` and `NAME_bias` of a sampler NAME: its pixels as in e_target_size, its mip bias.
+void Painter::SetCompanion(const Program::Value& value, const Values& values)
+{
+    const ShaderValue* found = values.Find(value.companion);
+    const Ref<Texture>* texture = found ? std::get_if<Ref<Texture>>(found) : nullptr;
+    Vector2 size(1);
+    float bias = 0;
+    if (texture && *texture) {
+        size = Vector2((*texture)->Width(), (*texture)->Height());
+        bias = (*texture)->mip_bias;
+    } else if (auto temporary = temporaries.find(value.companion);
+               !found && temporary != temporaries.end())
+        size = Vector2(temporary->second.store->width, temporary->second.store->height);
+    if (value.companion_is_size)
+        glUniform4f(value.location, size.x, size.y, 1 / size.x, 1 / size.y);
+    else
+        glUniform1f(value.location, bias);
+}
+
+void Painter::SetValue(const Program::Value& value, const ShaderValue* found)
+{
+    // Whatever was set, as plain numbers: what isn't set counts as 0.
+    static std::vector<float> numbers; // kept for its memory
+    numbers.clear();
+    if (found)
+        std::visit(
+            [](const auto& set) {
+                using V = std::decay_t<decltype(set)>;
+                if constexpr (std::is_arithmetic_v<V>)
+                    numbers.push_back(float(set));
+                else if constexpr (std::is_same_v<V, Vector4>)
+                    numbers.insert(numbers.end(), &set.x, &set.x + 4);
+                else if constexpr (std::is_same_v<V, LinearColor>)
+                    numbers.insert(numbers.end(), &set.linear.x, &set.linear.x + 4);
+                else if constexpr (std::is_same_v<V, Matrix4x4>)
+                    numbers.insert(numbers.end(), &set[0][0], &set[0][0] + 16);
+                else if constexpr (std::is_same_v<V, std::vector<float>>)
+                    numbers = set;
+                else if constexpr (std::is_same_v<V, std::vector<Vector4>>)
+                    for (const Vector4& each : set)
+                        numbers.insert(numbers.end(), &each.x, &each.x + 4);
+            },
+            *found);
+    const int* whole = found ? std::get_if<int>(found) : nullptr;
+    const GLint at = value.location;
+    const GLsizei size = value.size;
+    auto floats = [&](int each) {
+        // Lists of four numbers serve arrays of smaller vectors, too.
+        if (each < 4 && found && (std::holds_alternative<std::vector<Vector4>>(*found))) {
+            size_t to = 0;
+            for (size_t i = 0; i < numbers.size(); i++)
+                if (int(i % 4) < each)
+                    numbers[to++] = numbers[i];
+            numbers.resize(to);
+        }
+        numbers.resize(size_t(size) * each);
+        return numbers.data();
+    };
+    static std::vector<int> integers;
+    auto ints = [&](int each) {
+        const float* from = floats(each);
+        integers.resize(size_t(size) * each);
+        for (size_t i = 0; i < integers.size(); i++)
+            integers[i] = int(from[i]);
+        if (whole) // a float holds 24 bits only
+            integers[0] = *whole;
+        return integers.data();
+    };
+    auto uints = [&](int each) { return reinterpret_cast<const GLuint*>(ints(each)); };
+    switch (value.type) {
+    case GL_FLOAT:
+        return glUniform1fv(at, size, floats(1));
+    case GL_FLOAT_VEC2:
+        return glUniform2fv(at, size, floats(2));
+    case GL_FLOAT_VEC3:
+        return glUniform3fv(at, size, floats(3));
+    case GL_FLOAT_VEC4:
+        return glUniform4fv(at, size, floats(4));
+    case GL_FLOAT_MAT4:
+        if (!found)
+            return glUniformMatrix4fv(at, 1, false, &Matrix4x4(1)[0][0]);
+        return glUniformMatrix4fv(at, size, false, floats(16));
+    case GL_INT:
+    case GL_BOOL:
+        return glUniform1iv(at, size, ints(1));
+    case GL_INT_VEC2:
+        return glUniform2iv(at, size, ints(2));
+    case GL_INT_VEC3:
+        return glUniform3iv(at, size, ints(3));
+    case GL_INT_VEC4:
+        return glUniform4iv(at, size, ints(4));
+    case GL_UNSIGNED_INT:
+        return glUniform1uiv(at, size, uints(1));
+    case GL_UNSIGNED_INT_VEC2:
+        return glUniform2uiv(at, size, uints(2));
+    case GL_UNSIGNED_INT_VEC3:
+        return glUniform3uiv(at, size, uints(3));
+    case GL_UNSIGNED_INT_VEC4:
+        return glUniform4uiv(at, size, uints(4));
+    default:
+        break;
+    }
+}
+
+void Painter::SetValues(const Program& program, const Values& values, const DrawSettings* settings,
+                        const std::string& shader, const ShaderPass& pass)
+{
+    static const DrawSettings NOTHING;
+    for (const Program::Value& value : program.values) {
+        if (value.supplied != Supplied::None) {
+            SetSupplied(value, settings ? *settings : NOTHING);
+            continue;
+        }
+        const ShaderValue* found = values.Find(value.prop);
+        if (value.unit >= 0)
+            SetTexture(value, found);
+        else if (!found && value.companion >= 0)
+            SetCompanion(value, values);
+        else
+            SetValue(value, found);
+    }
+    glActiveTexture(GL_TEXTURE0);
+    for (const Program::Block& block : program.blocks) {
+        const ShaderValue* found = values.Find(block.prop);
+        const GLenum kind = block.storage ? GL_SHADER_STORAGE_BUFFER : GL_UNIFORM_BUFFER;
+        ConstantRange range;
+        if (found) {
+            if (auto set = std::get_if<ConstantRange>(found))
+                range = *set;
+            else if (auto buffer = std::get_if<Ref<GpuBuffer>>(found))
+                range.buffer = *buffer;
+        }
+        if (!range.buffer.Id())
+            throw std::logic_error("shader " + shader + ", pass " + pass.name +
+                                   ": no buffer is set for the block " +
+                                   GpuAccess::PropName(block.prop));
+        BufferStore& store = GpuAccess::Store(*range.buffer); // gone: the draw is skipped
+        store.Allocate();
+        if (range.bytes > 0)
+            glBindBufferRange(kind, block.binding, store.name, range.offset, range.bytes);
+        else
+            glBindBufferBase(kind, block.binding, store.name);
+    }
+}
+
+void Painter::SetState(const ShaderPass& pass, const Values& values, const DrawSettings& settings)
+{
+    int cull = pass.cull;
+    if (pass.cull_property >= 0) {
+        cull = 0;
+        if (const ShaderValue* found = values.Find(pass.cull_property)) {
+            if (auto whole = std::get_if<int>(found))
+                cull = *whole;
+            else if (auto real = std::get_if<float>(found))
+                cull = int(*real);
+        }
+    }
+    if (settings.force_cull >= 0)
+        cull = settings.force_cull;
+    if (cull == 0)
+        glDisable(GL_CULL_FACE);
+    else {
+        glEnable(GL_CULL_FACE);
+        glCullFace(cull == 1 ? GL_FRONT : GL_BACK);
+    }
+    // Left-handed: the visible side runs clockwise, in a mirrored object the other way round.
+    glFrontFace(glm::determinant(glm::mat3(settings.place)) < 0 ? GL_CCW : GL_CW);
+
+    using Blend = ShaderPass::Blend;
+    if (pass.blend == Blend::Off)
+        glDisable(GL_BLEND);
+    else {
+        glEnable(GL_BLEND);
+        if (pass.blend == Blend::Alpha)
+            glBlendFuncSeparate(GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA, GL_ONE,
+                                GL_ONE_MINUS_SRC_ALPHA);
+        else if (pass.blend == Blend::Premultiplied)
+            glBlendFunc(GL_ONE, GL_ONE_MINUS_SRC_ALPHA);
+        else
+            glBlendFunc(GL_ONE, GL_ONE);
+    }
+    // Without the test the library writes no depth either.
+    if (pass.depth_test || pass.depth_write)
+        glEnable(GL_DEPTH_TEST);
+    else
+        glDisable(GL_DEPTH_TEST);
+    glDepthFunc(pass.depth_test ? GL_LEQUAL : GL_ALWAYS);
+    glDepthMask(pass.depth_write);
+    glColorMask(pass.color_write, pass.color_write, pass.color_write, pass.color_write);
+}
+
+// --- draws ---
+
+void Painter::ForEachPass(const DrawSettings& settings, bool instanced,
+                          const std::function<void()>& draw)
+{
+    Resume();
+    if (!target.framebuffer)
+        throw std::logic_error("there is no target to draw to");
+    Material& material = *settings.material;
+    Ref<Shader> chosen = settings.replacement ? settings.replacement : material.shader;
+    ShaderStore& shader = GpuAccess::Store(*chosen);
+    Values values;
+    for (const Properties* block : settings.blocks)
+        values.Add(block);
+    values.Add(&material);
+    values.Add(&globals);
+    const uint64_t variant = values.Variant(shader.keywords) | (instanced ? INSTANCED : 0);
+    values.Add(&shader.defaults);
+
+    const int count = static_cast<int>(shader.passes.size());
+    if (settings.pass >= count)
+        throw std::out_of_range("shader " + shader.name + " has no pass " +
+                                std::to_string(settings.pass));
+    const int first = settings.pass < 0 ? 0 : settings.pass,
+              end = settings.pass < 0 ? count : settings.pass + 1;
+    for (int i = first; i < end; i++) {
+        ShaderPass& pass = shader.passes[i];
+        Program& program = GetProgram(shader, pass, variant);
+        if (!program.name)
+            continue;
+        gl::Barrier();
+        glUseProgram(program.name);
+        SetValues(program, values, &settings, shader.name, pass);
+        SetState(pass, values, settings);
+        SetOutputs(program.outputs);
+        draw();
+        gl::TheCounters().draws++;
+        if (program.writes)
+            gl::MarkWritten();
+        gl::Check("drawing with shader", shader.name, pass.name);
+    }
+    for (TextureStore* store : target.textures)
+        store->MarkDrawn();
+}
+
+void Painter::DrawMesh(Mesh& mesh, int sub_mesh, const DrawSettings& settings,
+                       InstanceRange instances)
+{
+    if (!PrepareMesh(mesh))
+        return;
+    MeshStore& store = GpuAccess::Store(mesh);
+    if (store.ranges.empty() || sub_mesh < 0)
+        return;
+    const MeshStore::Range range =
+        store.ranges[std::min<size_t>(sub_mesh, store.ranges.size() - 1)];
+    if (range.count <= 0)
+        return;
+    const size_t offset = size_t(range.first) * (store.index_type == GL_UNSIGNED_SHORT ? 2 : 4);
+    const void* from = reinterpret_cast<const void*>(offset);
+    ForEachPass(settings, instances.count > 0, [&] {
+        glBindVertexArray(store.vao);
+        // What the mesh doesn't have: white, facing the viewer of an unturned object.
+        glVertexAttrib4f(1, 0, 0, -1, 0);
+        glVertexAttrib4f(2, 1, 1, 1, 1);
+        glVertexAttrib4f(3, 0, 0, 0, 0);
+        if (!instances.count) {
+            glDrawElements(range.mode, range.count, store.index_type, from);
+            return;
+        }
+        glBindBuffer(GL_ARRAY_BUFFER, instances.buffer);
+        for (GLuint column = 0; column < 4; column++) {
+            glEnableVertexAttribArray(8 + column);
+            glVertexAttribPointer(8 + column, 4, GL_FLOAT, false, 64,
+                                  reinterpret_cast<const void*>(instances.offset + column * 16));
+            glVertexAttribDivisor(8 + column, 1);
+        }
+        glDrawElementsInstanced(range.mode, range.count, store.index_type, from, instances.count);
+        for (GLuint column = 0; column < 4; column++)
+            glDisableVertexAttribArray(8 + column);
+        if (gl::TheCounters().in_frame)
+            gl::TheCounters().instances.push_back(instances.count);
+    });
+}
+
+void Painter::DrawProcedural(Topology topology, const Vertices& vertices,
+                             const DrawSettings& settings)
+{
+    const GLenum mode = Mode(topology);
+    static GLuint empty = 0; // the shader makes its vertices from their numbers
+    if (!empty)
+        glGenVertexArrays(1, &empty);
+    auto name = [](const Ref<GpuBuffer>& buffer) -> GLuint {
+        if (!buffer.Id())
+            return 0;
+        BufferStore& store = GpuAccess::Store(*buffer); // gone: the draw is skipped
+        store.Allocate();
+        return store.name;
+    };
+    const GLuint indices = name(vertices.indices), arguments = name(vertices.arguments);
+    const GLenum type = vertices.index_bytes == 2 ? GL_UNSIGNED_SHORT : GL_UNSIGNED_INT;
+    if (!arguments && (vertices.count <= 0 || vertices.instances <= 0))
+        return;
+    ForEachPass(settings, false, [&] {
+        glBindVertexArray(empty);
+        glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, indices);
+        glBindBuffer(GL_DRAW_INDIRECT_BUFFER, arguments);
+        const void* from =
+            reinterpret_cast<const void*>(size_t(arguments ? vertices.arguments_offset : 0));
+        if (arguments && indices)
+            glDrawElementsIndirect(mode, type, from);
+        else if (arguments)
+            glDrawArraysIndirect(mode, from);
+        else if (indices)
+            glDrawElementsInstanced(mode, vertices.count, type, nullptr, vertices.instances);
+        else
+            glDrawArraysInstanced(mode, 0, vertices.count, vertices.instances);
+        glBindBuffer(GL_DRAW_INDIRECT_BUFFER, 0);
+    });
+}
+
+void Painter::Blit(Ref<Texture> source, TextureStore* into, Ref<Material> material, int pass,
+                   Rect area)
+{
+    const Target before = target;
+    const Matrix4x4 matrix = view_projection;
+    if (into)
+        UseTarget(*into);
+    else
+        UseCameraTarget();
+    UseUnitSquare();
+    DrawSettings settings;
+    settings.material = material.Id() ? material : BlitMaterial();
+    settings.pass = pass;
+    settings.place =
+        Matrix4x4(area.width, 0, 0, 0, 0, area.height, 0, 0, 0, 0, 1, 0, area.x, area.y, 0, 1);
+    static const Prop MAIN{"_MainTex"};
+    Properties block;
+    if (source.Id())
+        block.Set(MAIN, source);
+    settings.blocks[0] = &block;
+    DrawMesh(*BlitQuad(), 0, settings);
+    view_projection = matrix;
+    if (before.framebuffer)
+        Bind(before);
+    else
+        target = {};
+}
+
+void Painter::Copy(Ref<Texture> source, int x, int y, int width, int height, TextureStore& into,
+                   int to_x, int to_y)
+{
+    static const Prop FROM{"copy_from"};
+    if (x < 0 || y < 0 || width <= 0 || height <= 0 || x + width > source->Width() ||
+        y + height > source->Height() || to_x < 0 || to_y < 0 || to_x + width > into.width ||
+        to_y + height > into.height)
+        throw std::out_of_range("a copy reaches beyond its textures");
+    Ref<Material> material = BlitMaterial();
+    material->Set(FROM, Vector4(x - to_x, y - to_y, 0, 0));
+    const float w = float(into.width), h = float(into.height);
+    Blit(source, &into, material, material->shader->FindPass("COPY"),
+         {to_x / w, to_y / h, width / w, height / h});
+}
+
+void Painter::Dispatch(ComputeProgram& compute, const Properties& own, int kernel, int groups)
+{
+    ShaderStore& shader = GpuAccess::Store(compute);
+    ShaderPass& pass = shader.passes.at(kernel);
+    Values values;
+    values.Add(&own);
+    values.Add(&globals);
+    const uint64_t variant = values.Variant(shader.keywords);
+    values.Add(&shader.defaults);
+    Program& program = GetProgram(shader, pass, variant);
+    if (!program.name || groups <= 0)
+        return;
+    gl::Barrier();
+    glUseProgram(program.name);
+    SetValues(program, values, nullptr, shader.name, pass);
+    GLint first = -1;
+    for (const Program::Value& value : program.values)
+        if (value.supplied == Supplied::FirstGroup)
+            first = value.location;
+    constexpr int SLICE = 65535; // more in one go fails
+    for (int done = 0; done < groups; done += SLICE) {
+        if (first >= 0)
+            glUniform1ui(first, GLuint(done));
+        else if (done)
+            throw std::logic_error("the kernel " + pass.name +
+                                   " must use e_group or e_thread to run in " +
+                                   std::to_string(groups) + " groups");
+        glDispatchCompute(GLuint(std::min(SLICE, groups - done)), 1, 1);
+    }
+    gl::MarkWritten();
+    gl::Check("running kernel", shader.name, pass.name);
+}
+
+} // namespace engine
