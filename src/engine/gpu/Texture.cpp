@@ -6,27 +6,6 @@
 
 namespace engine {
 
-int PixelBytes(Format format)
-{
-    switch (format) {
-    case Format::R8:
-        return 1;
-    case Format::RGB24:
-        return 3;
-    case Format::RGBA32:
-    case Format::ARGB32:
-    case Format::RFloat:
-    case Format::RGHalf:
-        return 4;
-    case Format::RGFloat:
-    case Format::ARGBHalf:
-        return 8;
-    case Format::ARGBFloat:
-        return 16;
-    }
-    throw std::invalid_argument("no such pixel format");
-}
-
 PixelFormat GlFormat(Format format, bool srgb)
 {
     switch (format) {
