@@ -39,13 +39,9 @@ Ref<Object> LoadMaterial(std::string_view path)
 template <class T>
 Ref<Object> LoadShader(std::string_view path)
 {
-    std::unique_ptr<ShaderStore> store = LoadShaderFile(std::string(path));
-    if (!store)
-        return {};
-    T* made = GpuAccess::Make<T>();
-    made->name = path.substr(path.rfind('/') + 1);
-    GpuAccess::StorePointer(*made) = std::move(store);
-    return made;
+    const std::string name(path);
+    std::optional<std::string> text = ReadContent("shaders/" + name + ".shader");
+    return text ? MakeShader<T>(name, *text) : nullptr;
 }
 
 Ref<Object> LoadTexture(std::string_view path)

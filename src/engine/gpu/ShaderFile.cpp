@@ -205,15 +205,12 @@ std::optional<std::string> ReadContent(const std::string& file)
     return std::string(std::istreambuf_iterator<char>(in), {});
 }
 
-std::unique_ptr<ShaderStore> LoadShaderFile(const std::string& name)
+std::unique_ptr<ShaderStore> ParseShader(const std::string& name, const std::string& text)
 {
-    std::optional<std::string> text = ReadContent("shaders/" + name + ".shader");
-    if (!text)
-        return nullptr;
     auto shader = std::make_unique<ShaderStore>();
     shader->name = name;
     try {
-        Parser(*shader, *text).Parse();
+        Parser(*shader, text).Parse();
     } catch (const std::runtime_error& error) {
         Log::Error("shader " + name + ", " + error.what());
         return nullptr;

@@ -124,8 +124,19 @@ struct GpuAccess {
     static const auto& Values(const Properties& properties) { return properties.values; }
 };
 
-// Loads content/shaders/NAME.shader; null and a log line when it is missing or damaged.
-std::unique_ptr<ShaderStore> LoadShaderFile(const std::string& name);
+// A shader file's text; null and a log line when it is damaged.
+std::unique_ptr<ShaderStore> ParseShader(const std::string& name, const std::string& text);
+template <class T> // Shader or ComputeProgram
+Ref<T> MakeShader(const std::string& name, const std::string& text)
+{
+    std::unique_ptr<ShaderStore> store = ParseShader(name, text);
+    if (!store)
+        return {};
+    T* made = GpuAccess::Make<T>();
+    made->name = name.substr(name.rfind('/') + 1);
+    GpuAccess::StorePointer(*made) = std::move(store);
+    return made;
+}
 // A file of the program's own content: from the setting `content`, the source tree above the
 // program, or where the program is installed.
 std::optional<std::string> ReadContent(const std::string& file);

@@ -21,6 +21,7 @@ TEST(Texture, GivesBackItsRowsUpright)
     Image image{2, 2, Format::RGB24, {255, 0, 0, 0, 255, 0, 0, 0, 255, 10, 20, 30}};
     Owned texture(Texture::Create(image));
     EXPECT_EQ(ReadTexture(texture.Get(), Format::RGB24).pixels, image.pixels);
-    EXPECT_EQ(ReadTexture(texture.Get(), Format::ARGB32).pixels,
-              (std::vector<uint8_t>{255, 255, 0, 0, 255, 0, 255, 0, 255, 0, 0, 255, 255, 10, 20, 30}));
+    EXPECT_EQ(
+        ReadTexture(texture.Get(), Format::ARGB32).pixels,
+        (std::vector<uint8_t>{255, 255, 0, 0, 255, 0, 255, 0, 255, 0, 0, 255, 255, 10, 20, 30}));
 }

@@ -1,0 +1,232 @@
+#include "Stage.h"
+
+#include "engine/gpu/Store.h"
+
+using namespace engine;
+
+TEST_F(Gpu, TrianglesShowTheSideTheyFace)
+{
+    struct Case {
+        const char* what;
+        Vector3 turn, scale;
+        bool visible;
+    };
+    for (const Case& c : {Case{"towards the camera", {0, 0, 0}, {1, 1, 1}, true},
+                          Case{"away from it", {0, 180, 0}, {1, 1, 1}, false},
+                          Case{"mirrored", {0, 0, 0}, {-1, 1, 1}, true},
+                          Case{"mirrored, away", {0, 180, 0}, {-1, 1, 1}, false},
+                          Case{"inside out", {0, 0, 0}, {1, 1, -1}, false}}) {
+        Ref<MeshRenderer> quad = Add("Quad", Paint("Lit", {1, 1, 1}));
+        quad->transform->SetLocalRotation(Euler(c.turn));
+        quad->transform->SetLocalScale(c.scale);
+        EXPECT_EQ(Draw().Middle() != BLACK, c.visible) << c.what;
+        DestroyNow(quad->object);
+    }
+}
+
+TEST_F(Gpu, RowZeroOfATextureIsAtTheBottom)
+{
+    Image image{2, 2, Format::RGB24, {255, 0, 0, 0, 255, 0, 0, 0, 255, 255, 255, 255}};
+    Owned texture(Texture::Create(image));
+    texture->filter = Filter::Point;
+    Ref<Material> material = Paint("Unlit", {1, 1, 1});
+    material->Set("_MainTex", texture.Get());
+    Add("Quad", material)->transform->SetLocalScale(Vector3(2));
+    const Picture picture = Draw();
+    EXPECT_EQ(picture.At(2, 2), RED);
+    EXPECT_EQ(picture.At(13, 2), GREEN);
+    EXPECT_EQ(picture.At(2, 13), BLUE);
+    EXPECT_EQ(picture.At(13, 13), WHITE);
+}
+
+TEST_F(Gpu, ColoursKeepTheirValueThroughLinearLight)
+{
+    // A target without the curve holds linear light: (128 / 255) ^ 2.2 or so is 55 / 255.
+    Owned linear(RenderTexture::Create({.width = 4, .height = 4}));
+    Ref<Material> material = Paint("Unlit", {128 / 255.0f, 1, 0});
+    Add("Quad", material);
+    const Pixel shown{128, 255, 0}, light{55, 255, 0};
+    EXPECT_EQ(Draw().Middle(), shown);
+    camera->target = linear.Get();
+    camera->Render();
+    EXPECT_EQ(Picture(linear.Get()).Middle(), light);
+    camera->target = target;
+
+    material->Set("_Color", Color{1, 1, 1});
+    const Image image{1, 1, Format::RGB24, {128, 255, 0}}, plain{1, 1, Format::RGB24, {55, 255, 0}};
+    Owned curved(Texture::Create(image)), straight(Texture::Create(plain, true, false));
+    for (Ref<Texture> texture : {curved.Get(), straight.Get()}) {
+        material->Set("_MainTex", texture);
+        EXPECT_EQ(Draw().Middle(), shown);
+    }
+}
+
+TEST_F(Gpu, TransparentThingsAreDrawnFarToNearWithinAQueue)
+{
+    Ref<Material> red = Paint("UnlitTransparent", {1, 0, 0}),
+                  blue = Paint("UnlitTransparent", {0, 0, 1});
+    Add("Quad", red, {0, 0, 0});
+    Ref<MeshRenderer> other = Add("Quad", blue, {0, 0, -1});
+    EXPECT_EQ(Draw().Middle(), BLUE);
+    other->transform->SetPosition({0, 0, 1});
+    EXPECT_EQ(Draw().Middle(), RED);
+    blue->queue = 3001;
+    EXPECT_EQ(Draw().Middle(), BLUE);
+    // Solid things hide what is behind them, whenever they are drawn.
+    Add("Quad", Paint("Unlit", {0, 1, 0}), {0, 0, -2});
+    EXPECT_EQ(Draw().Middle(), GREEN);
+}
+
+TEST_F(Gpu, SamplesSoftenEdges)
+{
+    Add("Quad", Paint("Unlit", {1, 1, 1}))->transform->SetRotation(Euler({0, 0, 30}));
+    auto tones = [](const Picture& picture) {
+        std::set<int> found;
+        for (int x = 0; x < 16; x++)
+            for (int y = 0; y < 16; y++)
+                found.insert(picture.At(x, y).r);
+        return found.size();
+    };
+    EXPECT_EQ(tones(Draw()), 2u);
+    Owned smooth(RenderTexture::Create(
+        {.width = 16, .height = 16, .depth_bits = 24, .samples = 4, .srgb = true}));
+    camera->target = smooth.Get();
+    camera->Render();
+    EXPECT_GT(tones(Picture(smooth.Get())), 3u);
+}
+
+TEST_F(Gpu, CamerasShareACommandBufferEachWithItsOwnTarget)
+{
+    static const Prop HALF{"Half"};
+    Owned small(RenderTexture::Create({.width = 8, .height = 8, .depth_bits = 24, .srgb = true}));
+    Ref<Camera> second = AddCamera("Second", small.Get());
+    second->transform->SetPosition({1, 0, -5}); // sees the quad in its left half
+
+    Owned commands(CommandBuffer::Create("shared"));
+    commands->GetTemporary(HALF, {.srgb = true}); // as large as the camera's target
+    commands->SetTargets({HALF}, CAMERA_TARGET);
+    commands->ClearTarget(false, true, {0, 0, 1, 1});
+    commands->Draw(Resource<Mesh>("Quad"), 0, Matrix4x4(1), Paint("Unlit", {1, 0, 0}), 0);
+    commands->SetTarget({});
+    Ref<Material> show = Material::Create(Resource<Shader>("Blit"));
+    Ref<Shader> shader = MakeShader<Shader>("Show", R"(
+pass SHOW
+depth off
+--vertex
+layout(location = 0) in vec4 position;
+void main() { gl_Position = e_view_projection * position; }
+--fragment
+uniform sampler2D Half;
+uniform vec4 Half_size;
+out vec4 color;
+void main() { color = texture(Half, gl_FragCoord.xy * Half_size.zw); }
+)");
+    show->shader = shader;
+    commands->UseUnitSquare();
+    auto square = Mesh::Create("Square");
+    square->vertices = {{0, 0, 0}, {0, 1, 0}, {1, 1, 0}, {1, 0, 0}};
+    square->sub_meshes = {{Topology::Quads, {0, 1, 2, 3}}};
+    commands->Draw(square, 0, Matrix4x4(1), show, 0);
+    commands->ReleaseTemporary(HALF);
+    camera->Attach(Stage::BeforeOpaque, commands.Get());
+    second->Attach(Stage::BeforeOpaque, commands.Get());
+
+    const Picture first = Draw();
+    EXPECT_EQ(first.Middle(), RED);
+    EXPECT_EQ(first.At(0, 8), BLUE);
+    second->Render();
+    const Picture other(small.Get());
+    EXPECT_EQ(other.At(1, 4), RED);
+    EXPECT_EQ(other.At(6, 4), BLUE);
+}
+
+TEST_F(Gpu, ACameraDrawsInsideAnothersCull)
+{
+    Owned mirror(RenderTexture::Create({.width = 4, .height = 4, .depth_bits = 24, .srgb = true}));
+    Ref<Camera> inner = AddCamera("Inner", mirror.Get());
+    inner->culling_mask = 2;
+    Ref<MeshRenderer> hidden = Add("Quad", Paint("Unlit", {0, 1, 0}));
+    hidden->object->layer = 1;
+    camera->culling_mask = 1;
+    Ref<Material> glass = Paint("Unlit", {1, 1, 1});
+    glass->Set("_MainTex", mirror.Get().As<Texture>());
+    int culls = 0;
+    auto token = Camera::before_cull.Add([&](Camera& drawing) {
+        culls++;
+        if (&drawing != &*camera)
+            return;
+        engine::Draw(Resource<Mesh>("Quad"), 0, Matrix4x4(1), glass); // for this very picture
+        inner->Render();
+    });
+    EXPECT_EQ(Draw().Middle(), GREEN);
+    EXPECT_EQ(Draw().At(0, 0), BLACK);
+    EXPECT_EQ(culls, 4);
+    Camera::before_cull.Remove(token);
+    EXPECT_EQ(Draw().Middle(), BLACK);
+}
+
+TEST_F(Gpu, DrawsOutliveWhatTheyNeed)
+{
+    Ref<Mesh> mesh = Mesh::Create("Short-lived");
+    *mesh->vertices.insert(mesh->vertices.end(), {{-1, -1, 0}, {-1, 1, 0}, {1, 1, 0}});
+    mesh->sub_meshes = {{Topology::Triangles, {0, 1, 2}}};
+    Ref<Texture> texture = Texture::Create({1, 1, Format::RGB24, {255, 0, 0}});
+    Ref<Material> material = Paint("Unlit", {1, 1, 1});
+    material->Set("_MainTex", texture);
+    Owned commands(CommandBuffer::Create("late"));
+    commands->Draw(mesh, 0, Matrix4x4(1), Paint("Unlit", {0, 1, 0}), 0);
+    commands->Draw(Resource<Mesh>("Quad"), 0, glm::translate(Matrix4x4(1), {0, 0, 1}), material, 0);
+    camera->Attach(Stage::BeforeOpaque, commands.Get());
+    EXPECT_EQ(Draw().At(6, 9), GREEN);
+    DestroyNow(mesh);
+    EXPECT_EQ(Draw().At(6, 9), RED);
+    DestroyNow(texture);
+    const Pixel grey{128, 128, 128};
+    EXPECT_EQ(Draw().At(6, 9), grey);
+}
+
+TEST_F(Gpu, ALineFacesTheCamera)
+{
+    Ref<LineRenderer> line = SceneObject::Create("Line", root->transform)->Add<LineRenderer>();
+    line->materials = {Paint("Unlit", {1, 1, 1})};
+    line->start = {-1, 0, 0};
+    line->end = {1, 0, 0};
+    line->start_width = line->end_width = 0.5f;
+    line->start_color = line->end_color = {1, 0, 0};
+    const Picture front = Draw();
+    EXPECT_EQ(front.At(2, 8), RED);
+    EXPECT_EQ(front.At(2, 11), BLACK);
+    camera->transform->SetPosition({0, 5, 0});
+    camera->transform->SetRotation(Look({0, -1, 0}, {0, 0, 1}));
+    EXPECT_EQ(Draw().At(2, 8), RED);
+}
+
+TEST_F(Gpu, AReplacementDrawsOnlyWhatHasTheTag)
+{
+    Ref<Shader> tagged =
+        MakeShader<Shader>("Tagged", "tag Kind Far\n" + *ReadContent("shaders/Unlit.shader"));
+    Ref<Shader> replacement = MakeShader<Shader>("Replacement", R"(
+pass Near
+--vertex
+layout(location = 0) in vec4 position;
+void main() { gl_Position = e_view_projection * e_object_to_world * position; }
+--fragment
+uniform vec4 _Color;
+out vec4 color;
+void main()
+{
+#ifdef PASS_Far
+    color = vec4(_Color.r, 1.0, 0.0, 1.0);
+#else
+    color = vec4(0.0, 0.0, 1.0, 1.0);
+#endif
+}
+pass Far
+)");
+    Add("Quad", Paint("Unlit", {1, 0, 0}), {0, 0, -1});
+    Ref<Material> material = Material::Create(tagged);
+    material->Set("_Color", Color{0, 0, 1});
+    Add("Quad", material);
+    camera->Render(replacement, "Kind");
+    EXPECT_EQ(Picture(target).Middle(), GREEN);
+}
