@@ -121,15 +121,38 @@ private:
 
 namespace {
 
+// A buffer whose draws of three frames ago are surely done: its memory is taken again as it is,
+// since new memory costs several times what filling it does.
 struct Chunk {
     GLuint buffer = 0;
     int64_t size = 0, used = 0;
-    bool fresh = false; // has new memory since the last frame, whose draws may still be under way
+    int frame = 0;
 };
+constexpr int FRAMES_UNDER_WAY = 3;
 std::vector<Chunk>& Chunks()
 {
     static std::vector<Chunk> chunks;
     return chunks;
+}
+
+Chunk& ChunkFor(int64_t bytes)
+{
+    const int frame = Frame::Number();
+    for (Chunk& chunk : Chunks()) {
+        if (chunk.frame != frame) {
+            if (chunk.frame > frame - FRAMES_UNDER_WAY || chunk.size < bytes)
+                continue;
+            chunk.frame = frame;
+            chunk.used = 0;
+        }
+        if (chunk.size - chunk.used >= bytes)
+            return chunk;
+    }
+    Chunk chunk{0, std::max(bytes, int64_t{1} << 20), 0, frame};
+    glGenBuffers(1, &chunk.buffer);
+    glBindBuffer(GL_ARRAY_BUFFER, chunk.buffer);
+    glBufferData(GL_ARRAY_BUFFER, chunk.size, nullptr, GL_DYNAMIC_DRAW);
+    return Chunks().emplace_back(chunk);
 }
 
 } // namespace
@@ -137,33 +160,29 @@ std::vector<Chunk>& Chunks()
 InstanceRange StoreInstances(std::span<const Matrix4x4> places)
 {
     gl::Use();
-    const int64_t bytes = places.size_bytes();
-    Chunk* chunk = nullptr;
-    for (Chunk& each : Chunks())
-        if (each.size - each.used >= bytes) {
-            chunk = &each;
-            break;
-        }
-    if (!chunk) {
-        chunk = &Chunks().emplace_back();
-        chunk->size = std::max(bytes, int64_t{1} << 20);
-        glGenBuffers(1, &chunk->buffer);
-    }
-    glBindBuffer(GL_ARRAY_BUFFER, chunk->buffer);
-    if (!std::exchange(chunk->fresh, true))
-        glBufferData(GL_ARRAY_BUFFER, chunk->size, nullptr, GL_STREAM_DRAW);
-    glBufferSubData(GL_ARRAY_BUFFER, chunk->used, bytes, places.data());
-    InstanceRange range{chunk->buffer, chunk->used, static_cast<int>(places.size())};
-    chunk->used += bytes;
+    const auto bytes = static_cast<int64_t>(places.size_bytes());
+    Chunk& chunk = ChunkFor(bytes);
+    glBindBuffer(GL_ARRAY_BUFFER, chunk.buffer);
+    void* memory = glMapBufferRange(GL_ARRAY_BUFFER, chunk.used, bytes,
+                                    GL_MAP_WRITE_BIT | GL_MAP_UNSYNCHRONIZED_BIT);
+    if (!memory)
+        throw std::runtime_error("the GPU refused memory for " + std::to_string(places.size()) +
+                                 " matrices");
+    std::memcpy(memory, places.data(), bytes);
+    glUnmapBuffer(GL_ARRAY_BUFFER);
+    InstanceRange range{chunk.buffer, chunk.used, static_cast<int>(places.size())};
+    chunk.used += bytes;
     return range;
 }
 
 void RecycleInstances()
 {
-    for (Chunk& chunk : Chunks()) {
-        chunk.used = 0;
-        chunk.fresh = false;
-    }
+    std::erase_if(Chunks(), [](const Chunk& chunk) {
+        const bool idle = chunk.frame < Frame::Number() - 100;
+        if (idle)
+            gl::Release(gl::Kind::Buffer, chunk.buffer);
+        return idle;
+    });
 }
 
 // --- painter ---

@@ -12,7 +12,7 @@ struct InstanceRange { // matrices in a buffer that lives until the next frame
     int count = 0;
 };
 InstanceRange StoreInstances(std::span<const Matrix4x4> places);
-void RecycleInstances(); // at the begin of a frame
+void RecycleInstances(); // frees what has been idle for long
 
 struct DrawSettings {
     Ref<Material> material;
