@@ -96,7 +96,7 @@ endfunction()
 
 # quorvane and quorvane-stage are the same program; the second replaces clock, device and window.
 function(programs)
-    if(NOT TARGET app)
+    if(NOT TARGET app OR NOT EXISTS ${CMAKE_SOURCE_DIR}/src/app/main.cpp)
         return()
     endif()
     get_property(rooms GLOBAL PROPERTY ROOMS)

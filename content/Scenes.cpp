@@ -1,0 +1,70 @@
+// The two scenes of the program, and the order in which the resource folders are loaded.
+
+#include "content/Dodecahedron.h"
+#include "core/SceneLoader.h"
+#include "engine/gpu/Camera.h"
+#include "engine/scene/Template.h"
+
+using namespace engine;
+
+namespace {
+
+// Each room lists what it brings in the folder of its own name: ENGINE_FOLDER("render", {…}) in
+// content/render. From the lowest room up, but the model first, since other objects hang below it.
+const std::vector<std::string> FOLDERS{"model",
+                                       "core",
+                                       "wire",
+                                       "geometry",
+                                       "render",
+                                       "link",
+                                       "vrui",
+                                       "tools/framework",
+                                       "tools/overlays",
+                                       "snapping",
+                                       "navigation",
+                                       "tools/drawing",
+                                       "tools/transform",
+                                       "standalone",
+                                       "files",
+                                       "dyncomp",
+                                       "notes",
+                                       "painting",
+                                       "settings",
+                                       "pointcloud",
+                                       "cloud"};
+
+Ref<SceneObject> AddShape(std::string name, Ref<Transform> parent, Ref<Mesh> mesh, Color color)
+{
+    auto shape = SceneObject::Create(std::move(name), parent);
+    shape->Add<MeshHolder>()->mesh = mesh;
+    auto material = Material::Create(Resource<Shader>("Lit"));
+    material->Set("_Color", color);
+    shape->Add<MeshRenderer>()->materials = {material};
+    return shape;
+}
+
+void AddLight(Vector3 direction)
+{
+    auto light = SceneObject::Create("Light");
+    light->transform->SetLocalRotation(Look(direction));
+    light->Add<Light>();
+}
+
+} // namespace
+
+ENGINE_SCENE("Loader", [] {
+    SceneObject::Create("SceneLoader")->Add<SceneLoader>();
+    AddShape("dodecahedron", {}, MakeDodecahedron(0.35f), {1, 1, 1, 1});
+    AddLight({0.3f, -0.7f, 1});
+})
+
+ENGINE_SCENE("Scene 1", [] {
+    SceneObject::Create("SceneLoader")->Add<SceneLoader>()->resourcePaths = FOLDERS;
+
+    auto studio = SceneObject::Create("Studio", SceneObject::Create("Static Geometry")->transform);
+    auto floor =
+        AddShape("Floor", studio->transform, Resource<Mesh>("Quad"), {0.6f, 0.6f, 0.62f, 1});
+    floor->transform->SetLocalRotation(Euler({90, 0, 0}));
+    floor->transform->SetLocalScale({20, 20, 1});
+    AddLight({0.3f, -1, 0.5f});
+})

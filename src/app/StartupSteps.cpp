@@ -1,0 +1,41 @@
+#include "app/StartupSteps.h"
+
+#include "app/NotYet.h"
+#include "core/Offered.h"
+#include "core/SceneLoader.h"
+#include "core/StartupSteps.h"
+#include "engine/gpu/Camera.h"
+#include "model/Model.h"
+
+using namespace engine;
+
+namespace {
+
+class StartupSteps : public IStartupSteps {
+public:
+    Ref<Transform> HeadTransform() override { return Camera::Main()->transform; }
+
+    Ref<SceneObject> InitializeWarehouse() override
+    {
+        NotYet("custom warehouses");
+        return SceneLoader::FindObjectByName("Static Geometry");
+    }
+    void RegisterPrefabs(Ref<Object> made, const std::string& name) override
+    {
+        NotYet("the overlays of other users");
+    }
+    void RegisterDone() override {}
+    Ref<Transform> ModelRoot() override { return SceneLoader::Get<Model>()->transform; }
+    void ShowOnlyInWarehouse(Ref<SceneObject> static_geometry) override { NotYet("environments"); }
+
+    void InitializeTools() override { NotYet("tools"); }
+    void EnterWarehouse() override {}
+};
+RunState<StartupSteps> steps;
+
+} // namespace
+
+void OfferStartupSteps()
+{
+    Offer<IStartupSteps>(&*steps);
+}
