@@ -1,5 +1,6 @@
 #pragma once
-// Pointer events: one record for each hand and canvas, filled and sent by the dialogs.
+// Pointer events: one record for each hand and canvas, filled and sent by the dialogs. The toolkit
+// raises none by itself.
 
 #include "engine/ui/Canvas.h"
 
@@ -13,7 +14,7 @@ struct Hit {
     Vector2 pixel{0};
     Vector3 world_point{0}, world_normal{0};
 };
-struct Pointer { // one for each hand and canvas; the dialogs fill it
+struct Pointer {
     Vector2 pixel{0}, press_pixel{0}, scroll{0};
     Hit hit, press_hit;
     Ref<SceneObject> entered, pressed, dragged;
@@ -35,13 +36,15 @@ enum class PointerEvent {
     UpdateSelected
 };
 struct PointerHandler { // a component's interface
+    virtual ~PointerHandler() = default;
     virtual bool Handles(PointerEvent kind) const = 0;
     virtual void On(PointerEvent kind, Pointer& pointer) = 0;
 };
+// To all handlers of that object, each guarded; true when there was one.
 bool Send(Ref<SceneObject> to, PointerEvent kind, Pointer& pointer);
 Ref<SceneObject> HandlerAbove(Ref<SceneObject> from, PointerEvent kind); // itself first; none
-Ref<SceneObject> SendUp(Ref<SceneObject> from, PointerEvent kind,
-                        Pointer& pointer); // returns who took it
+// Returns who took it.
+Ref<SceneObject> SendUp(Ref<SceneObject> from, PointerEvent kind, Pointer& pointer);
 Ref<SceneObject> Selected();
 void Select(Ref<SceneObject> object); // one for the program; none clears
 

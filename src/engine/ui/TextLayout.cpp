@@ -1,0 +1,290 @@
+#include "engine/ui/TextLayout.h"
+
+#include <charconv>
+
+#include "engine/ui/Font.h"
+
+namespace engine {
+namespace {
+
+struct Look {
+    float size;
+    Color color;
+    bool bold, italic;
+};
+enum class Tag { Bold, Italic, Size, Color };
+struct OpenTag {
+    Tag tag;
+    Look before;
+};
+
+struct NamedColor {
+    std::string_view name;
+    uint32_t rgb;
+};
+constexpr NamedColor NAMED_COLORS[] = {
+    {"aqua", 0x00ffff},   {"black", 0x000000},     {"blue", 0x0000ff},    {"brown", 0xa52a2a},
+    {"cyan", 0x00ffff},   {"darkblue", 0x0000a0},  {"fuchsia", 0xff00ff}, {"green", 0x008000},
+    {"grey", 0x808080},   {"lightblue", 0xadd8e6}, {"lime", 0x00ff00},    {"magenta", 0xff00ff},
+    {"maroon", 0x800000}, {"navy", 0x000080},      {"olive", 0x808000},   {"orange", 0xffa500},
+    {"purple", 0x800080}, {"red", 0xff0000},       {"silver", 0xc0c0c0},  {"teal", 0x008080},
+    {"white", 0xffffff},  {"yellow", 0xffff00}};
+
+bool ReadColor(std::string_view text, Color& color)
+{
+    if (!text.empty() && text[0] == '#') {
+        text.remove_prefix(1);
+        uint32_t value = 0;
+        auto read = std::from_chars(text.data(), text.data() + text.size(), value, 16);
+        if (read.ec != std::errc() || read.ptr != text.data() + text.size())
+            return false;
+        auto channel = [&](int shift) { return float(value >> shift & 255) / 255; };
+        if (text.size() == 3)
+            color = {float(value >> 8 & 15) / 15, float(value >> 4 & 15) / 15,
+                     float(value & 15) / 15, color.a};
+        else if (text.size() == 6)
+            color = {channel(16), channel(8), channel(0), color.a};
+        else if (text.size() == 8)
+            color = {channel(24), channel(16), channel(8), channel(0)};
+        else
+            return false;
+        return true;
+    }
+    for (auto& named : NAMED_COLORS)
+        if (named.name == text) {
+            color = {float(named.rgb >> 16) / 255, float(named.rgb >> 8 & 255) / 255,
+                     float(named.rgb & 255) / 255, color.a};
+            return true;
+        }
+    return false;
+}
+
+// Walks over the text letter by letter and takes the markup out on the way.
+class Reader {
+public:
+    Reader(std::string_view text, const TextStyle& style, Color color)
+        : text(text), rich(style.rich), look{float(style.size), color, style.bold, style.italic}
+    {
+    }
+    bool Next(PlacedLetter& into)
+    {
+        while (rich && at < text.size() && text[at] == '<')
+            if (!TakeTag())
+                break;
+        if (at >= text.size())
+            return false;
+        into.unit = unit;
+        into.letter = TakeLetter();
+        into.size = look.size;
+        into.color = look.color;
+        into.bold = look.bold;
+        into.italic = look.italic;
+        return true;
+    }
+    int Unit() const { return unit; }
+
+private:
+    char32_t TakeLetter()
+    {
+        auto byte = [&](size_t i) { return i < text.size() ? uint8_t(text[i]) : uint8_t{0}; };
+        uint8_t first = byte(at);
+        int length = first < 0x80       ? 1
+                     : first >> 5 == 6  ? 2
+                     : first >> 4 == 14 ? 3
+                     : first >> 3 == 30 ? 4
+                                        : 0;
+        char32_t letter = length == 1   ? first
+                          : length == 2 ? first & 0x1f
+                          : length == 3 ? first & 0x0f
+                                        : first & 0x07;
+        for (int i = 1; i < length; ++i) {
+            if (byte(at + size_t(i)) >> 6 != 2) {
+                length = 0;
+                break;
+            }
+            letter = letter << 6 | (byte(at + size_t(i)) & 0x3f);
+        }
+        if (length == 0) { // not UTF-8: one sign for each bad byte
+            length = 1;
+            letter = 0xfffd;
+        }
+        at += size_t(length);
+        unit += letter > 0xffff ? 2 : 1;
+        return letter;
+    }
+
+    bool TakeTag()
+    {
+        auto end = text.substr(at, 64).find('>');
+        if (end == std::string_view::npos)
+            return false;
+        auto inside = text.substr(at + 1, end - 1);
+        auto equals = inside.find('=');
+        auto name = inside.substr(0, equals);
+        auto value =
+            equals == std::string_view::npos ? std::string_view() : inside.substr(equals + 1);
+        if (value.size() >= 2 && (value.front() == '"' || value.front() == '\'') &&
+            value.back() == value.front())
+            value = value.substr(1, value.size() - 2);
+        Look changed = look;
+        Tag tag;
+        bool closing = !name.empty() && name[0] == '/';
+        if (closing)
+            name.remove_prefix(1);
+        if (name == "b")
+            tag = Tag::Bold, changed.bold = true;
+        else if (name == "i")
+            tag = Tag::Italic, changed.italic = true;
+        else if (name == "size")
+            tag = Tag::Size;
+        else if (name == "color")
+            tag = Tag::Color;
+        else
+            return false;
+        if (closing) {
+            if (open.empty() || open.back().tag != tag)
+                return false;
+            look = open.back().before;
+            open.pop_back();
+        } else {
+            if (tag == Tag::Size) {
+                int size = 0;
+                auto read = std::from_chars(value.data(), value.data() + value.size(), size);
+                if (read.ec != std::errc() || read.ptr != value.data() + value.size() || size < 1 ||
+                    size > 1000)
+                    return false;
+                changed.size = float(size);
+            }
+            if (tag == Tag::Color && !ReadColor(value, changed.color))
+                return false;
+            open.push_back({tag, look});
+            look = changed;
+        }
+        at += end + 1;
+        unit += int(end) + 1; // tags are plain ASCII
+        return true;
+    }
+
+    std::string_view text;
+    bool rich;
+    Look look;
+    size_t at = 0;
+    int unit = 0;
+    std::vector<OpenTag> open;
+};
+
+float AdvanceOf(const PlacedLetter& letter)
+{
+    return std::nearbyint(Font::LetterAdvance(letter.letter, letter.bold) * letter.size);
+}
+
+class Breaker {
+public:
+    Breaker(const TextStyle& style, float width) : style(style), width(width) {}
+
+    // False when the text needs no more lines.
+    void Run(Reader& reader, float height)
+    {
+        StartLine(0);
+        PlacedLetter letter;
+        while (reader.Next(letter)) {
+            if (letter.letter == '\r')
+                continue;
+            if (letter.letter == '\n') {
+                EndLine(laid.letters.size(), letter.unit);
+                if (top >= height)
+                    return Finish();
+                StartLine(reader.Unit());
+                continue;
+            }
+            float advance =
+                letter.letter == '\t' ? AdvanceOf({' ', 0, letter.size}) * 4 : AdvanceOf(letter);
+            bool blank = letter.letter == ' ' || letter.letter == '\t' || letter.letter == 0x200b;
+            if (width > 0 && !blank && pen + advance > width && laid.letters.size() > first) {
+                size_t cut = break_after > first ? break_after : laid.letters.size();
+                int cut_unit = cut < laid.letters.size() ? laid.letters[cut].unit : letter.unit;
+                std::vector<PlacedLetter> carried(laid.letters.begin() + std::ptrdiff_t(cut),
+                                                  laid.letters.end());
+                laid.letters.resize(cut);
+                EndLine(cut, cut_unit);
+                if (top >= height)
+                    return Finish();
+                StartLine(cut_unit);
+                for (auto& moved : carried)
+                    Place(moved, AdvanceOf(moved));
+            }
+            Place(letter, advance);
+            if (blank)
+                break_after = laid.letters.size();
+        }
+        EndLine(laid.letters.size(), reader.Unit());
+        Finish();
+    }
+    LaidText laid;
+
+private:
+    void StartLine(int unit)
+    {
+        first = break_after = laid.letters.size();
+        pen = 0;
+        line_size = 0;
+        line = {};
+        line.unit = unit;
+    }
+    void Place(PlacedLetter letter, float advance)
+    {
+        letter.x = pen;
+        pen += advance;
+        line_size = std::max(line_size, letter.size);
+        laid.letters.push_back(letter);
+    }
+    void EndLine(size_t end, int end_unit)
+    {
+        if (line_size == 0)
+            line_size = float(style.size);
+        line.first = int(first);
+        line.count = int(end - first);
+        line.top = top;
+        line.height = std::ceil(line_size * Font::LINE_HEIGHT);
+        line.base = top + std::nearbyint(line_size * Font::ASCENT);
+        line.end_unit = end_unit;
+        for (size_t i = first; i < end; ++i)
+            if (laid.letters[i].letter != ' ')
+                line.width = laid.letters[i].x + AdvanceOf(laid.letters[i]);
+        // Blanks before a line break of the text itself are part of it, those at a soft break
+        // aren't.
+        top += line.height;
+        laid.size.x = std::max(laid.size.x, line.width);
+        laid.lines.push_back(line);
+    }
+    void Finish() { laid.size.y = top; }
+
+    const TextStyle& style;
+    float width, pen = 0, top = 0, line_size = 0;
+    size_t first = 0, break_after = 0;
+    TextLine line;
+};
+
+} // namespace
+
+LaidText LayOut(std::string_view text, const TextStyle& style, Color color, float width,
+                float height)
+{
+    Reader reader(text, style, color);
+    Breaker breaker(style, style.wrap ? width : 0);
+    breaker.Run(reader, height);
+    return std::move(breaker.laid);
+}
+
+Vector2 Measure(std::string_view text, const TextStyle& style, float width)
+{
+    return LayOut(text, style, {}, width).size;
+}
+
+int Advance(char32_t letter, int size)
+{
+    return Font::Has(letter) ? int(std::nearbyint(Font::LetterAdvance(letter, false) * float(size)))
+                             : 0;
+}
+
+} // namespace engine

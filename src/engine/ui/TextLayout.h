@@ -1,0 +1,34 @@
+#pragma once
+// Breaks a text with markup into lines and places its letters. Works from the top and stops at the
+// height that is asked for, so a text of megabytes costs no more than the page that shows.
+
+#include <vector>
+
+#include "engine/ui/Text.h"
+
+namespace engine {
+
+struct PlacedLetter {
+    char32_t letter = 0;
+    float x = 0; // pen position from the line's left end
+    float size = 0;
+    Color color;
+    bool bold = false, italic = false;
+    int unit = 0; // where it stands in the text, in UTF-16 units
+};
+struct TextLine {
+    int first = 0, count = 0;   // letters
+    float top = 0, height = 0;  // from the upper end of the text, downwards
+    float base = 0, width = 0;  // base line from the upper end; blanks at a broken end don't count
+    int unit = 0, end_unit = 0; // the text that it shows, in UTF-16 units, without the line break
+};
+struct LaidText {
+    std::vector<PlacedLetter> letters;
+    std::vector<TextLine> lines;
+    Vector2 size{0};
+};
+// width 0: lines end only where the text says so.
+LaidText LayOut(std::string_view text, const TextStyle& style, Color color, float width,
+                float height = 1e9f);
+
+} // namespace engine
