@@ -332,9 +332,8 @@ private:
     void Cull(const std::vector<Extra>& own)
     {
         AllRenderers().ForEachRunning([&](Renderer& renderer) {
-            if (renderer.materials.empty() || !SeesLayer(renderer.object->layer))
-                return;
-            Guarded([&] { AddRenderer(renderer); });
+            if (SeesLayer(renderer.object->layer))
+                Guarded([&] { AddRenderer(renderer); });
         });
         for (const Extra& extra : TheExtras().frame)
             AddExtraDraw(extra);

@@ -34,6 +34,8 @@ Lists& TheLists()
     return *lists;
 }
 
+uint64_t structure_version = 1;
+
 void TakeSeats(Component& component, unsigned calls, int order)
 {
     auto& lists = TheLists();
@@ -60,6 +62,9 @@ void LeaveSeats(Component& component, unsigned calls, int order)
 }
 
 } // namespace
+
+uint64_t StructureVersion() { return structure_version; }
+void StructureChanged() { ++structure_version; }
 
 void CallList::Add(Component& component)
 {
@@ -103,6 +108,7 @@ SceneObject* Life::Make(std::string name, const Class& transform)
 }
 Component* Life::MakeComponent(SceneObject& object, const Class& type)
 {
+    StructureChanged();
     Object* made = type.make();
     auto* component = dynamic_cast<Component*>(made);
     auto* transform = dynamic_cast<Transform*>(made);
@@ -174,12 +180,14 @@ void Life::Link(SceneObject& object, Transform* parent, Scene* scene)
     Siblings(transform).push_back(&transform);
     transform.Touch();
     transform.moved = true;
+    StructureChanged();
 }
 void Life::Unlink(SceneObject& object)
 {
     Transform& transform = *object.transform;
     if (!transform.parent && !object.scene)
         return;
+    StructureChanged();
     std::erase(Siblings(transform), &transform);
     transform.parent = nullptr;
     object.scene = nullptr;
@@ -223,6 +231,7 @@ void Life::Refresh(SceneObject& top)
             continue;
         object.active = active;
         object.live = live;
+        StructureChanged();
         changed.insert(changed.end(), object.components.begin(), object.components.end());
         open.insert(open.end(), transform->children.rbegin(), transform->children.rend());
     }
@@ -243,6 +252,7 @@ void Life::Sync(Component& component)
     bool run = there() && state.enabled;
     if (run && !state.running) {
         state.running = true;
+        StructureChanged();
         if (state.started) {
             TakeSeats(component, state.type->calls, state.type->order);
         } else if (!state.waiting && state.type->calls & (START | FIXED | FRAME | LATE | GUI)) {
@@ -259,6 +269,7 @@ void Life::Sync(Component& component)
 void Life::Stop(Component& component)
 {
     component.state.running = false;
+    StructureChanged();
     LeaveSeats(component, component.state.type->calls, component.state.type->order);
     Guarded([&] { component.OnDisabled(); });
 }
@@ -317,6 +328,7 @@ void Life::EndComponent(Component& component)
         StopTasksOf(component);
     if (component.state.created)
         Guarded([&] { component.OnDestroyed(); });
+    StructureChanged();
     std::erase(object.components, &component);
     Kill(component);
 }

@@ -63,6 +63,11 @@ private:
     static void TakePlaceOf(SceneObject& object, Transform& transform);
 };
 
+// Rises whenever objects or components come, go, move in the tree, or are switched on or off: how
+// lists that are kept beside the tree know that they are old.
+uint64_t StructureVersion();
+void StructureChanged();
+
 Scene& SceneForNewRoots();
 std::vector<Ref<SceneObject>> LastingRoots();
 

@@ -275,6 +275,7 @@ void Transform::SetSiblingIndex(int i)
     std::erase(siblings, this);
     size_t place = i < 0 ? siblings.size() : std::min(size_t(i), siblings.size());
     siblings.insert(siblings.begin() + ptrdiff_t(place), this);
+    inner::StructureChanged();
 }
 bool Transform::IsUnder(Ref<Transform> ancestor) const
 {

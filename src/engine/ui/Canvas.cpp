@@ -156,7 +156,8 @@ std::optional<Vector2> PixelToLocal(Vector2 pixel, const Camera& camera, const T
 
 static bool Holds(const Rect& area, Vector2 p)
 {
-    return p.x >= area.x && p.y >= area.y && p.x <= area.x + area.width && p.y <= area.y + area.height;
+    return p.x >= area.x && p.y >= area.y && p.x <= area.x + area.width &&
+           p.y <= area.y + area.height;
 }
 
 // Canvases
@@ -205,6 +206,7 @@ Renderer::Shape Canvas::ShapeFor(const Camera* camera) const
     if (!shape.mesh)
         return {};
     shape.place = place;
+    shape.sorting = sorting_layer * 65536 + sorting_order;
     bool first = true;
     for (int corner = 0; corner < 8; ++corner) {
         Vector3 side((corner & 1) ? 1 : -1, (corner & 2) ? 1 : -1, (corner & 4) ? 1 : -1);
@@ -237,8 +239,14 @@ Color Graphic::Shown() const
 {
     return {color.r * tint.r, color.g * tint.g, color.b * tint.b, color.a * tint.a};
 }
-bool Graphic::Culled() const { return culled; }
-void Graphic::Redraw() { dirty = true; }
+bool Graphic::Culled() const
+{
+    return culled;
+}
+void Graphic::Redraw()
+{
+    dirty = true;
+}
 
 bool Graphic::Contains(Vector2 pixel, const Camera& camera) const
 {
@@ -333,7 +341,8 @@ void Painting::AddQuad(PaintRun& run, Rect place, Rect area, Color color, float 
         vertex.uv = {area.x + x * area.width, area.y + y * area.height, 0, 0};
         run.vertices.push_back(vertex);
     }
-    run.indices.insert(run.indices.end(), {first, first + 1, first + 2, first, first + 2, first + 3});
+    run.indices.insert(run.indices.end(),
+                       {first, first + 1, first + 2, first, first + 2, first + 3});
 }
 
 static Ref<Material> Kept(Ref<Material>& kept, const char* shader)

@@ -17,6 +17,7 @@ class Graphic;
 
 class RectTransform : public Transform { // in place of the plain transform below a canvas
 public:
+    RectTransform() { arranges = true; }
     static Ref<SceneObject> Create(std::string name, Ref<Transform> parent);
     Vector2 Pivot() const { return pivot; }
     Vector2 AnchorMin() const { return anchor_min; }
@@ -84,7 +85,7 @@ public:
     Color tint{1, 1, 1, 1}; // what a control lays over the colour to show its state
     Color Shown() const;    // both together
     int Depth() const;      // -1: not drawn yet
-    bool Culled() const; // nothing of it shows inside the masks above
+    bool Culled() const;    // nothing of it shows inside the masks above
     // The rectangle as that camera sees it.
     bool Contains(Vector2 pixel, const Camera& camera) const;
     // Own shape, then the masks above.
@@ -134,9 +135,10 @@ struct SelfSizing { // a component's interface: asked for x, then y, when a text
     virtual void SizeAlong(int axis) = 0;
 };
 
-// Where the line through that pixel meets the plane of a rectangle, in its local units; none when it
-// doesn't, or behind the camera.
-std::optional<Vector2> PixelToLocal(Vector2 pixel, const Camera& camera, const Transform& rectangle);
+// Where the line through that pixel meets the plane of a rectangle, in its local units; none when
+// it doesn't, or behind the camera.
+std::optional<Vector2> PixelToLocal(Vector2 pixel, const Camera& camera,
+                                    const Transform& rectangle);
 
 BOOST_DESCRIBE_STRUCT(Canvas, (Renderer),
                       (mode, event_camera, sorting_layer, sorting_order, pixels_per_unit))

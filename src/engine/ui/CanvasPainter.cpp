@@ -111,8 +111,9 @@ void CanvasPainter::Settle()
         if (owners.empty() || owners.back() != item.owner)
             owners.push_back(item.owner);
     for (Canvas* owner : owners)
-        std::stable_sort(owner->painter->graphics.begin(), owner->painter->graphics.end(),
-                         [](Ref<Graphic> a, Ref<Graphic> b) { return a->registered < b->registered; });
+        std::stable_sort(
+            owner->painter->graphics.begin(), owner->painter->graphics.end(),
+            [](Ref<Graphic> a, Ref<Graphic> b) { return a->registered < b->registered; });
     batches.clear(); // what is left of the old list must go, even if nothing new is painted
     clips.clear();
 }
@@ -224,7 +225,8 @@ bool CanvasPainter::ClipTo(const Clip& clip, std::vector<PaintVertex>& polygon) 
     for (size_t side = 0; side < 4 && !polygon.empty(); ++side) {
         Vector2 a = clip.corners[side], along = clip.corners[(side + 1) % 4] - a;
         Vector2 b = clip.corners[(side + 2) % 4] - a;
-        float turn = along.x * b.y - along.y * b.x < 0 ? -1.0f : 1.0f; // a mirrored mask turns round
+        float turn =
+            along.x * b.y - along.y * b.x < 0 ? -1.0f : 1.0f; // a mirrored mask turns round
         auto inside = [&](const PaintVertex& v) {
             Vector2 p = Vector2(v.position) - a;
             return turn * (along.x * p.y - along.y * p.x);
@@ -243,8 +245,9 @@ bool CanvasPainter::ClipTo(const Clip& clip, std::vector<PaintVertex>& polygon) 
             cut.position = glm::mix(from.position, to.position, t);
             cut.normal = glm::mix(from.normal, to.normal, t);
             cut.uv = glm::mix(from.uv, to.uv, t);
-            cut.color = {glm::mix(from.color.r, to.color.r, t), glm::mix(from.color.g, to.color.g, t),
-                         glm::mix(from.color.b, to.color.b, t), glm::mix(from.color.a, to.color.a, t)};
+            cut.color = {
+                glm::mix(from.color.r, to.color.r, t), glm::mix(from.color.g, to.color.g, t),
+                glm::mix(from.color.b, to.color.b, t), glm::mix(from.color.a, to.color.a, t)};
             kept.push_back(cut);
         }
         polygon = std::move(kept);
@@ -256,7 +259,8 @@ void CanvasPainter::Append(Item& item, const PaintRun& run, Vector2 shift, const
 {
     Mesh& into = *mesh.Get();
     Ref<Material> material = run.material ? run.material : CanvasMaterials::Pictures();
-    if (batches.empty() || batches.back().material != material || batches.back().texture != run.texture) {
+    if (batches.empty() || batches.back().material != material ||
+        batches.back().texture != run.texture) {
         batches.push_back({material, run.texture});
         into.sub_meshes.emplace_back();
     }
@@ -332,7 +336,8 @@ void CanvasPainter::Merge()
         for (const PaintRun& run : item.painting.runs) {
             if (item.outline) {
                 Vector2 d = item.outline_distance;
-                for (Vector2 shift : {Vector2(d.x, d.y), Vector2(d.x, -d.y), Vector2(-d.x, d.y), -d})
+                for (Vector2 shift :
+                     {Vector2(d.x, d.y), Vector2(d.x, -d.y), Vector2(-d.x, d.y), -d})
                     Append(item, run, shift, &item.outline_color);
             }
             Append(item, run, Vector2(0), nullptr);

@@ -22,6 +22,10 @@ bool Control::Handles(PointerEvent kind) const
     case PointerEvent::Drop:
     case PointerEvent::UpdateSelected:
         return false;
+    case PointerEvent::BeginDrag:
+    case PointerEvent::Drag:
+    case PointerEvent::EndDrag:
+        return TakesDrags();
     default:
         return true;
     }
@@ -83,7 +87,10 @@ void Control::Show(ControlState state, bool)
         target->tint = tints.at(size_t(state));
 }
 
-void Control::OnEnabled() { Show(State(), true); }
+void Control::OnEnabled()
+{
+    Show(State(), true);
+}
 void Control::OnDisabled()
 {
     pointers_inside = presses = 0;
@@ -111,9 +118,15 @@ std::optional<Vector2> Control::Inside(const Pointer& pointer, Ref<RectTransform
     return Vector2((local->x - area.x) / area.width, (local->y - area.y) / area.height);
 }
 
-void Button::Click(Pointer&) { on_click(); }
+void Button::Click(Pointer&)
+{
+    on_click();
+}
 
-void Toggle::Click(Pointer&) { Set(!value); }
+void Toggle::Click(Pointer&)
+{
+    Set(!value);
+}
 void Toggle::ShowValue()
 {
     if (mark && mark->object)

@@ -2,8 +2,8 @@
 // Buttons, sliders, lists and fields that answer pointer events.
 //
 // Controls act on Click alone; enter, exit, down and up change their look. They work from the
-// pointer's pixel and the canvas's event camera, also when the pointer is far outside. A handler may
-// close the dialog that its control stands in.
+// pointer's pixel and the canvas's event camera, also when the pointer is far outside. A handler
+// may close the dialog that its control stands in.
 
 #include "engine/frame/Event.h"
 #include "engine/ui/Pointer.h"
@@ -33,6 +33,8 @@ public:
     void OnLateFrame() override; // notices that `interactable` has changed, and fades
 
 protected:
+    // Others let a drag that begins on them pass to the list in which they stand.
+    virtual bool TakesDrags() const { return false; }
     virtual void Click(Pointer& pointer) {}
     virtual void Press(Pointer& pointer) {}
     virtual void Drag(Pointer& pointer) {}
@@ -98,6 +100,7 @@ public:
     Ref<RectTransform> fill, handle; // both stretch or move along their parents
 
 protected:
+    bool TakesDrags() const override { return true; }
     void Press(Pointer& pointer) override { Drag(pointer); }
     void Drag(Pointer& pointer) override;
     float Allowed(float wanted) const override;
@@ -113,6 +116,7 @@ public:
     void OnLateFrame() override;
 
 protected:
+    bool TakesDrags() const override { return true; }
     void Press(Pointer& pointer) override;
     void Drag(Pointer& pointer) override;
     float Allowed(float wanted) const override;
@@ -158,6 +162,7 @@ public:
     void OnLateFrame() override; // moves caret and selection
 
 protected:
+    bool TakesDrags() const override { return true; }
     void Press(Pointer& pointer) override;
     void Drag(Pointer& pointer) override;
     std::string Allowed(std::string wanted) const override;
@@ -218,7 +223,6 @@ BOOST_DESCRIBE_STRUCT(Slider, (ValueControl<float>), (min, max, whole, fill, han
 BOOST_DESCRIBE_STRUCT(Scrollbar, (ValueControl<float>), (handle_size, handle))
 BOOST_DESCRIBE_STRUCT(Dropdown, (ValueControl<int>), (options, caption, list))
 BOOST_DESCRIBE_STRUCT(InputField, (ValueControl<std::string>), (many_lines, label, on_end_edit))
-BOOST_DESCRIBE_STRUCT(ScrollView, (Component),
-                      (content, viewport, bar, sensitivity, on_changed))
+BOOST_DESCRIBE_STRUCT(ScrollView, (Component), (content, viewport, bar, sensitivity, on_changed))
 
 } // namespace engine

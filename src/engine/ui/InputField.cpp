@@ -87,10 +87,13 @@ void InputField::Press(Pointer& pointer)
     Focus(true);
     caret = anchor = UnitAt(pointer);
 }
-void InputField::Drag(Pointer& pointer) { caret = UnitAt(pointer); }
+void InputField::Drag(Pointer& pointer)
+{
+    caret = UnitAt(pointer);
+}
 
-// The caret is a narrow picture, the selection one picture for each of its lines. Both lie below the
-// label, whose units they use.
+// The caret is a narrow picture, the selection one picture for each of its lines. Both lie below
+// the label, whose units they use.
 void InputField::OnLateFrame()
 {
     Control::OnLateFrame();

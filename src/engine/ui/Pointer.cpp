@@ -34,7 +34,8 @@ bool Send(Ref<SceneObject> to, PointerEvent kind, Pointer& pointer)
 
 Ref<SceneObject> HandlerAbove(Ref<SceneObject> from, PointerEvent kind)
 {
-    for (; from; from = from->transform->Parent() ? from->transform->Parent()->object : Ref<SceneObject>())
+    for (; from;
+         from = from->transform->Parent() ? from->transform->Parent()->object : Ref<SceneObject>())
         if (!Handlers(from, kind).empty())
             return from;
     return {};

@@ -42,8 +42,9 @@ void PaintLetters(Painting& into, const LaidText& laid, Ref<Material> material, 
             if (shape.area.width == 0)
                 continue;
             float base = top - line.base;
-            Rect place{left + letter.x + shape.left * letter.size, base + shape.bottom * letter.size,
-                       shape.width * letter.size, shape.height * letter.size};
+            Rect place{left + letter.x + shape.left * letter.size,
+                       base + shape.bottom * letter.size, shape.width * letter.size,
+                       shape.height * letter.size};
             uint32_t first = uint32_t(run.vertices.size());
             into.AddQuad(run, place, shape.area, letter.color);
             if (letter.italic)
@@ -78,10 +79,11 @@ Text::Laid Text::Where() const
         where.line_ends.push_back(line.end_unit);
         for (int i = 0; i < line.count; ++i) {
             const PlacedLetter& letter = laid.letters[size_t(line.first + i)];
-            float next = i + 1 < line.count
-                             ? laid.letters[size_t(line.first + i + 1)].x
-                             : letter.x + std::nearbyint(Font::LetterAdvance(letter.letter, letter.bold) *
-                                                         letter.size);
+            float next =
+                i + 1 < line.count
+                    ? laid.letters[size_t(line.first + i + 1)].x
+                    : letter.x + std::nearbyint(Font::LetterAdvance(letter.letter, letter.bold) *
+                                                letter.size);
             where.letters.push_back({left + letter.x, place.y, next - letter.x, place.height});
             where.units.push_back(letter.unit);
         }
@@ -112,8 +114,8 @@ void Text::Paint(Painting& into)
     if (text.empty() || !rectangle)
         return;
     Rect area = rectangle->Area();
-    PaintLetters(into, LayOutIn(*this, area), material ? material : CanvasMaterials::Letters(), area,
-                 Shares(style.align));
+    PaintLetters(into, LayOutIn(*this, area), material ? material : CanvasMaterials::Letters(),
+                 area, Shares(style.align));
 }
 
 // Text in space
@@ -134,12 +136,19 @@ void BuildTextMeshes()
 void TextMesh::OnCreated()
 {
     // Texts may change up to the moment when a camera draws.
-    static const auto BUILT = Camera::before_cull.Add([](Camera&) { BuildTextMeshes(); });
+    [[maybe_unused]] static const auto BUILT =
+        Camera::before_cull.Add([](Camera&) { BuildTextMeshes(); });
     AllTextMeshes().insert(this);
 }
-void TextMesh::OnDestroyed() { AllTextMeshes().erase(this); }
+void TextMesh::OnDestroyed()
+{
+    AllTextMeshes().erase(this);
+}
 
-Vector2 TextMesh::Size() const { return Measure(text, style); }
+Vector2 TextMesh::Size() const
+{
+    return Measure(text, style);
+}
 
 void TextMesh::Build()
 {
@@ -164,7 +173,9 @@ void TextMesh::Build()
         for (const PaintVertex& vertex : run.vertices) {
             into.vertices.push_back(vertex.position);
             into.uv.push_back(vertex.uv);
-            auto byte = [](float v) { return uint8_t(std::nearbyint(std::clamp(v, 0.0f, 1.0f) * 255)); };
+            auto byte = [](float v) {
+                return uint8_t(std::nearbyint(std::clamp(v, 0.0f, 1.0f) * 255));
+            };
             into.colors.push_back({byte(vertex.color.r), byte(vertex.color.g), byte(vertex.color.b),
                                    byte(vertex.color.a)});
         }
@@ -182,6 +193,5 @@ void TextMesh::Build()
         renderer->SetBlock(block);
     }
 }
-
 
 } // namespace engine

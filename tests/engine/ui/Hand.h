@@ -26,6 +26,7 @@ struct Hand {
         TargetInfo info;
         info.width = int(width);
         info.height = int(height);
+        info.srgb = true;
         camera->target = RenderTexture::Create(info);
         auto canvas = dialog->Add<Canvas>();
         canvas->event_camera = camera;
@@ -44,7 +45,8 @@ struct Hand {
         Ref<SceneObject> found;
         for (auto& canvas : dialog->Below<Canvas>())
             for (auto& graphic : canvas->Graphics()) {
-                std::tuple key{canvas->sorting_order, canvas->object == dialog ? 0 : 1, graphic->Depth()};
+                std::tuple key{canvas->sorting_order, canvas->object == dialog ? 0 : 1,
+                               graphic->Depth()};
                 if (graphic->raycast_target && key > best && graphic->Contains(pixel, *camera) &&
                     graphic->Accepts(pixel, *camera)) {
                     best = key;
@@ -58,7 +60,7 @@ struct Hand {
         using namespace engine;
         pointer.pixel = pointer.press_pixel = pixel;
         pointer.pressed = SendUp(At(pixel), PointerEvent::Down, pointer);
-        pointer.dragged = SendUp(pointer.pressed, PointerEvent::BeginDrag, pointer);
+        pointer.dragged = SendUp(At(pixel), PointerEvent::BeginDrag, pointer);
     }
     void Move(engine::Vector2 pixel)
     {
@@ -79,7 +81,8 @@ struct Hand {
     }
 
     // A rectangle by its corners in pixels, with a picture on it.
-    engine::Ref<engine::SceneObject> Panel(std::string name, engine::Vector2 min, engine::Vector2 max,
+    engine::Ref<engine::SceneObject> Panel(std::string name, engine::Vector2 min,
+                                           engine::Vector2 max,
                                            engine::Ref<engine::Transform> parent = {})
     {
         using namespace engine;

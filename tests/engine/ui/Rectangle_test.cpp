@@ -13,7 +13,10 @@ struct Resized : Component {
 BOOST_DESCRIBE_STRUCT(Resized, (Component), ())
 ENGINE_COMPONENT(Resized)
 
-Ref<RectTransform> Rectangle(Ref<SceneObject> object) { return object->transform.As<RectTransform>(); }
+Ref<RectTransform> Rectangle(Ref<SceneObject> object)
+{
+    return object->transform.As<RectTransform>();
+}
 
 } // namespace
 
