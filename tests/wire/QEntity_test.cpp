@@ -103,7 +103,7 @@ TEST(QEntity, ACutPayloadEndsBetweenRecordsOrIsRefused)
         entries.insert(entries.end(), {Header(8, QEntity::T_EDGE), double(id), 0, 0, 0, 1, 1, 1});
     auto whole = Payload(entries);
     for (size_t cut = 0; cut <= whole.size(); cut += 4) {
-        RawBytes part(std::span(whole).first(cut));
+        RawBytes part{std::span<const uint8_t>(whole).first(cut)};
         if (cut % 64 == 0)
             EXPECT_EQ(Kinds(part).size(), cut / 64);
         else
