@@ -36,7 +36,8 @@ public:
     virtual double AbsoluteDistanceToPoint(const Vector3d& p) const;
     virtual Subspace UnionPoint(const Vector3d& p) const = 0; // the smallest that holds both
     virtual Subspace Transform(const Matrix4x4d& m) const = 0;
-    // Its point at that distance from the centre, on the side of `point`; none when there is none.
+    // Its point at that distance from the centre, on the side of `point`, which
+    // should lie in it; none when there is none.
     virtual std::optional<Vector3d> AdjustAtDistance(const Vector3d& center, const Vector3d& point,
                                                      double distance) const = 0;
     virtual Subspace Orthogonal(const Vector3d& from_point) const = 0;

@@ -2,17 +2,18 @@
 // Boxes that are turned or skewed, since groups are placed by any matrix; and a builder for boxes
 // along the axes. Single precision.
 
+#include <array>
 #include <functional>
 
 #include "core/Matrix4x4d.h"
 
-struct Range {
-    float min, max;
-};
-
 // All center + a dx + b dy + c dz with a, b and c in [-1, 1].
 struct NotAlignedBounds {
     engine::Vector3 center, dx, dy, dz;
+
+    struct Range {
+        float min, max;
+    };
 
     NotAlignedBounds() = default;
     NotAlignedBounds(engine::Vector3 center, engine::Vector3 dx, engine::Vector3 dy,
@@ -28,11 +29,9 @@ struct NotAlignedBounds {
 
     engine::Bounds AlignedBounds() const;   // the smallest that holds it
     engine::Vector3 GetAxis(int num) const; // dx, dy, dz; std::invalid_argument for other numbers
-    // Unit directions across the faces, for flat and empty boxes too.
-    struct Basis {
-        engine::Vector3 x, y, z;
-    };
-    Basis ComputeOrthonormalBasis() const;
+    // Unit directions of the three half-axes, at right angles to each other, for flat and empty
+    // boxes too.
+    std::array<engine::Vector3, 3> ComputeOrthonormalBasis() const;
     // The squared distance to the nearest of the twelve edges.
     float Distance2ToFrame(engine::Vector3 point, engine::Vector3& closest_point) const;
 
@@ -53,6 +52,11 @@ struct NotAlignedBounds {
     static bool RangesSeparated(Range range1, Range range2); // false when they touch
     bool SeparatedAlongAxis(const engine::Bounds& bounds, engine::Vector3 axis) const;
     bool SeparatedAlongAxis(const NotAlignedBounds& other, engine::Vector3 axis) const;
+
+private:
+    struct Slab; // the space between two opposite faces
+    std::array<Slab, 3> Slabs() const;
+    std::array<engine::Vector3, 3> Directions() const;
 };
 
 // Grows a box from points and boxes.
