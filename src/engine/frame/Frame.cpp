@@ -5,6 +5,7 @@
 #include "engine/frame/Drive.h"
 #include "engine/frame/Steps.h"
 #include "engine/frame/TaskRun.h"
+#include "engine/platform/Preferences.h"
 #include "engine/scene/Life.h"
 
 namespace engine {
@@ -131,6 +132,7 @@ void EndProgram()
     if (std::exchange(state.ended, true))
         return;
     Frame::on_quit();
+    Guarded(Preferences::Save);
 }
 void Restart()
 {

@@ -62,6 +62,8 @@ Component* AddComponent(SceneObject& object, const Class& type);
 std::vector<SceneObject*> Subtree(const SceneObject& root,
                                   bool inactive); // itself first, depth first
 std::vector<SceneObject*> AllObjects(bool inactive);
+// Those placed anew since the last call, each once. What hangs below them has moved, too.
+std::vector<Ref<Transform>> TakeMoved();
 
 } // namespace inner
 
@@ -123,6 +125,7 @@ protected:
 
 private:
     friend struct inner::Life;
+    friend std::vector<Ref<Transform>> inner::TakeMoved();
     void Settle() const;
     Transform* parent = nullptr;
     std::vector<Transform*> children;
@@ -132,6 +135,7 @@ private:
     mutable uint64_t version = 0;        // of the world matrix
     mutable uint64_t parent_version = 0; // that the world matrix was made from
     mutable bool moved = true, inverted = false;
+    bool noted = false; // for TakeMoved
 };
 class SceneObject : public Object {
 public:

@@ -11,6 +11,7 @@ namespace {
 
 uint64_t changes = 1;  // of all transforms
 uint64_t versions = 0; // of all world matrices
+std::vector<Ref<Transform>> placed_anew;
 
 Matrix4x4 Compose(Vector3 position, Quaternion rotation, Vector3 scale)
 {
@@ -56,6 +57,15 @@ Vector3 ScaleOf(const Matrix4x4& matrix, Quaternion rotation)
 void Transform::Touch()
 {
     changes++;
+    if (!std::exchange(noted, true))
+        placed_anew.push_back(this);
+}
+std::vector<Ref<Transform>> inner::TakeMoved()
+{
+    for (auto transform : placed_anew)
+        if (transform)
+            transform->noted = false;
+    return std::exchange(placed_anew, {});
 }
 
 void Transform::Settle() const
