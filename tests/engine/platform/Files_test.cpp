@@ -140,8 +140,12 @@ TEST(Preferences, AreTheOldOrTheNewOnesWhenASaveIsKilled)
     };
     fill(0);
     Preferences::Save();
-    int changed = 0;
+    auto stored = [] { // each save makes another file
+        struct stat facts;
+        return stat((DataFolder() / "preferences.json").c_str(), &facts) == 0 ? facts.st_ino : 0;
+    };
     for (int round = 0, last = 0; round < 100; ++round) {
+        auto before = stored();
         pid_t child = fork();
         if (child == 0) {
             for (int version = last + 1;; ++version) {
@@ -149,7 +153,9 @@ TEST(Preferences, AreTheOldOrTheNewOnesWhenASaveIsKilled)
                 Preferences::Save();
             }
         }
-        usleep(500 + 197 * round);
+        while (stored() == before)
+            usleep(10);
+        usleep(37 * round); // at any moment of the saves that follow
         kill(child, SIGKILL);
         waitpid(child, nullptr, 0);
 
@@ -158,9 +164,8 @@ TEST(Preferences, AreTheOldOrTheNewOnesWhenASaveIsKilled)
         ASSERT_TRUE(first);
         for (int i = 0; i < 300; ++i)
             ASSERT_EQ(Preferences::Get("unity_" + std::to_string(i)), first) << "round " << round;
-        changed += std::stoi(*first) != last;
+        EXPECT_GT(std::stoi(*first), last);
         last = std::stoi(*first);
     }
-    EXPECT_GT(changed, 0); // the kills did meet saves
     EXPECT_EQ(ListFiles(DataFolder()).size(), 1u);
 }
