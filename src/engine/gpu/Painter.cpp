@@ -213,6 +213,7 @@ Painter::Painter(Camera* camera) : globals(GlobalProperties()), camera(camera), 
 
 Painter::~Painter()
 {
+    glDisable(GL_RASTERIZER_DISCARD);
     for (auto& [name, temporary] : temporaries)
         if (temporary.store)
             Spares().push_back({std::move(temporary.store), Frame::Number()});
@@ -251,8 +252,27 @@ void Painter::Bind(Target next)
     glBindFramebuffer(GL_DRAW_FRAMEBUFFER, target.framebuffer);
     glViewport(0, 0, target.width, target.height);
     glDisable(GL_SCISSOR_TEST);
+    if (Unseen())
+        glEnable(GL_RASTERIZER_DISCARD);
+    else
+        glDisable(GL_RASTERIZER_DISCARD);
     outputs = 0;
     SetOutputs(target.colors);
+}
+
+// Only what ends in the display: other textures may be looked at later.
+bool Painter::Unseen() const
+{
+    if (Display::seen || !camera || camera->target.Id())
+        return false;
+    const TextureStore* display = TargetOf(*camera);
+    return std::all_of(
+        target.textures.begin(), target.textures.end(), [&](const TextureStore* store) {
+            return store == display ||
+                   std::any_of(temporaries.begin(), temporaries.end(), [&](const auto& temporary) {
+                       return temporary.second.store.get() == store;
+                   });
+        });
 }
 
 void Painter::SetOutputs(int count)

@@ -70,6 +70,7 @@ private:
 
     void Resume(); // after another painter has drawn
     void Bind(Target next);
+    bool Unseen() const;
     TextureStore& CameraTarget();
     TextureStore& Attachment(Prop name);
     void ForEachPass(const DrawSettings& settings, bool instanced,

@@ -168,6 +168,8 @@ void TextureStore::Allocate()
         glFramebufferRenderbuffer(GL_DRAW_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, GL_RENDERBUFFER, depth);
     }
     // New memory holds anything; pictures must not depend on it.
+    const bool discards = glIsEnabled(GL_RASTERIZER_DISCARD);
+    glDisable(GL_RASTERIZER_DISCARD);
     glDisable(GL_SCISSOR_TEST);
     glColorMask(true, true, true, true);
     glDepthMask(true);
@@ -181,6 +183,8 @@ void TextureStore::Allocate()
         MakeReadable();
     }
     glBindFramebuffer(GL_DRAW_FRAMEBUFFER, before);
+    if (discards)
+        glEnable(GL_RASTERIZER_DISCARD);
     gl::Check("making a render texture");
 }
 

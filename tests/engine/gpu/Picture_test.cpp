@@ -230,3 +230,75 @@ pass Far
     camera->Render(replacement, "Kind");
     EXPECT_EQ(Picture(target).Middle(), GREEN);
 }
+
+TEST_F(Gpu, FogLightAndSkySurroundTheScene)
+{
+    Surroundings& around = TheSurroundings();
+    Add("Quad", Paint("Unlit", {1, 0, 0}));
+    around.fog_color = {0, 0, 1};
+    around.fog = Surroundings::FogMode::Linear;
+    around.fog_start = 0;
+    around.fog_end = 5; // as far as the quad is
+    EXPECT_EQ(Draw().Middle(), BLUE);
+    around.fog = Surroundings::FogMode::ExponentialSquared;
+    around.fog_density = 0.001f;
+    EXPECT_EQ(Draw().Middle(), RED);
+    around.fog = Surroundings::FogMode::Off;
+
+    // The sky is behind everything, as far as the camera sees.
+    around.sky = Paint("Unlit", {0, 1, 0});
+    camera->orthographic = false;
+    const Picture picture = Draw();
+    EXPECT_EQ(picture.Middle(), RED);
+    EXPECT_EQ(picture.At(1, 1), GREEN);
+    camera->clear = Clear::Color;
+    EXPECT_EQ(Draw().At(1, 1), BLACK);
+}
+
+TEST_F(Gpu, ObjectsAreLitByTheProbesAroundThemAndTheSun)
+{
+    Surroundings& around = TheSurroundings();
+    around.probes.resize(2);
+    around.probes[0].position = {-10, 0, 0};
+    around.probes[0].values[0] = 1; // red from everywhere
+    around.probes[1].position = {10, 0, 0};
+    around.probes[1].values[9 + 2] = -1; // green, from the camera's side
+    Ref<MeshRenderer> quad = Add("Quad", Paint("Lit", {1, 1, 1}));
+    auto drawn_at = [&](float x) {
+        quad->transform->SetPosition({x, 0, 0});
+        camera->transform->SetPosition({x, 0, -5});
+        return Draw().Middle();
+    };
+    EXPECT_EQ(drawn_at(-10), RED);
+    EXPECT_EQ(drawn_at(10), GREEN);
+    const Pixel between = drawn_at(0);
+    EXPECT_NEAR(between.r, 188, 1); // half of the light
+    EXPECT_NEAR(between.g, 188, 1);
+
+    around.probes.assign(1, {});
+    Ref<Light> sun = SceneObject::Create("Sun", root->transform)->Add<Light>();
+    sun->color = {0, 0, 1};
+    EXPECT_EQ(drawn_at(0), BLUE);
+    sun->transform->SetRotation(Euler({0, 180, 0}));
+    EXPECT_EQ(drawn_at(0), BLACK);
+}
+
+TEST_F(Gpu, NobodySeesTheDisplayButItsBuffersDraw)
+{
+    Display::SetSize(8, 8);
+    Display::seen = false;
+    camera->target = nullptr;
+    Owned kept(RenderTexture::Create({.width = 4, .height = 4, .srgb = true}));
+    Owned commands(CommandBuffer::Create("kept"));
+    Ref<Material> red = Paint("Unlit", {1, 0, 0});
+    commands->Blit({}, kept.Get(), red);
+    camera->Attach(Stage::AfterTransparent, commands.Get());
+    Add("Quad", red);
+    camera->Render();
+    const Pixel nothing{0, 0, 0, 0};
+    EXPECT_EQ(Picture(Display::Target()).Middle(), nothing);
+    EXPECT_EQ(Picture(kept.Get()).Middle(), RED);
+    Display::seen = true;
+    camera->Render();
+    EXPECT_EQ(Picture(Display::Target()).Middle(), RED);
+}
