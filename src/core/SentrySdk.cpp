@@ -17,6 +17,7 @@
 #include "core/SentryRecords.h"
 #include "engine/frame/Frame.h"
 #include "engine/frame/Log.h"
+#include "engine/gpu/Camera.h"
 #include "engine/platform/Device.h"
 #include "engine/platform/Files.h"
 #include "engine/platform/Json.h"
@@ -239,6 +240,13 @@ Sentry::Context CollectContext(bool send_device_name)
         DateText(Clock::Date() -
                  std::chrono::duration_cast<std::chrono::system_clock::duration>(since_start)) +
         "Z";
+    // A start without graphics fails elsewhere, and then this is what has to report it.
+    Guarded([&] {
+        const auto& gpu = Gpu();
+        context.gpu.name = gpu.name;
+        context.gpu.vendor_name = gpu.vendor;
+        context.gpu.version = gpu.version;
+    });
 #ifdef NDEBUG
     context.app.build_type = "release";
 #else

@@ -75,10 +75,7 @@ public:
 
 class SceneLoaderTest : public RunTest {
 protected:
-    SceneLoaderTest()
-    {
-        BeginRun();
-    }
+    SceneLoaderTest() { BeginRun(); }
     ~SceneLoaderTest() override
     {
         BeginRun();
