@@ -80,11 +80,16 @@ protected:
     }
 };
 
+// The leaves of the geometry's index are all of this kind.
+inline AbstractGeometry& AsGeometry(BVHNodeBase& leaf)
+{
+    return static_cast<AbstractGeometry&>(leaf);
+}
+
 class FaceGeometry final : public AbstractGeometry {
 public:
     const std::shared_ptr<FaceDefinition> fdef;
 
-    // Whoever makes one sets its box before it goes into an index.
     FaceGeometry(std::shared_ptr<GroupGeometry> group_geom, std::shared_ptr<FaceDefinition> fdef)
         : AbstractGeometry(std::move(group_geom)), fdef(std::move(fdef))
     {

@@ -74,18 +74,28 @@ public:
         int edges = 0, faces = 0;
         bool with_subgroups = false;
     };
-    struct Caches {
-        std::optional<engine::Bounds> bounds; // with all subgroups
-        std::optional<CDefInfo> info_statistics;
-    };
-    std::optional<engine::Bounds> GlobalBounds() const { return global.Get()->bounds; }
+    std::optional<engine::Bounds> GlobalBounds() const { return *global_bounds.Get(); }
     std::optional<engine::Bounds> ThisLevelBounds() const { return *this_level_bounds.Get(); }
-    std::optional<CDefInfo> InfoStatistics() const { return global.Get()->info_statistics; }
+    std::optional<CDefInfo> InfoStatistics() const { return *info_statistics.Get(); }
     // Readers too, under the read lock: they all find the same.
-    void KeepGlobalBounds(const engine::Bounds& bounds);
+    void KeepGlobalBounds(const engine::Bounds& bounds)
+    {
+        global_bounds.Set(bounds);
+        keeps_global = true;
+    }
     void KeepThisLevelBounds(const engine::Bounds& bounds) { this_level_bounds.Set(bounds); }
-    void KeepInfoStatistics(const CDefInfo& info);
-    void ClearGlobalBounds() { global.Set({}); } // and the statistics
+    void KeepInfoStatistics(const CDefInfo& info)
+    {
+        info_statistics.Set(info);
+        keeps_global = true;
+    }
+    void ClearGlobalBounds() // and the statistics
+    {
+        if (!keeps_global.exchange(false))
+            return; // the usual case, and there are many definitions
+        global_bounds.Set({});
+        info_statistics.Set({});
+    }
     void ClearThisLevelBounds() { this_level_bounds.Set({}); }
 
     // ── Geometry thread ──
@@ -112,6 +122,7 @@ public:
 
 private:
     Subgroups _subgroups;
-    Published<Caches> global;
-    Published<std::optional<engine::Bounds>> this_level_bounds;
+    Published<std::optional<engine::Bounds>> global_bounds, this_level_bounds;
+    Published<std::optional<CDefInfo>> info_statistics;
+    std::atomic<bool> keeps_global = false; // one of the first and the last of these
 };

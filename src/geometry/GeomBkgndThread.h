@@ -15,16 +15,17 @@
 #include <string>
 #include <vector>
 
+#include "engine/scene/Object.h"
 #include "geometry/GroupGeometry.h"
 #include "wire/RawBytes.h"
 
 class BVH;
 class ComponentDefinition;
 class DefinitionBuilder;
+struct DefinitionRecord;
 class FaceEdgeDefinition;
 class GroupWalk;
 class SpatialIndexThread;
-class TurnToUser;
 struct MaterialUpdates;
 struct QDynComp;
 namespace engine {
@@ -131,10 +132,13 @@ public:
 private:
     friend class DefinitionBuilder;
     friend class GroupWalk;
-    friend class TurnToUser;
     struct State;
 
     void SetInProgress();
+    bool TryPushRequest(std::function<void()> func, bool run_with_lock); // false after RShutdown
+    void PushBuild(DefinitionRecord record);
+    void MarkPendingReorient(engine::Vector3 towards);
+    void Th_RemoveAndRecreate();
 
     std::atomic<bool> shutdown = false;
     std::unique_ptr<State> state;

@@ -202,6 +202,7 @@ private:
     Geometry(std::shared_ptr<IModelFeed> huge_sketch,
              std::shared_ptr<SourceMaterial> default_material, bool tutorial);
     void TakeApart();
+    void RememberForTakingApart(const std::shared_ptr<ComponentDefinition>& cdef);
 
     OrderedMap<int, std::shared_ptr<ComponentDefinition>> component_definitions;
     OrderedSet<int> component_definitions_always_facing_camera;

@@ -54,6 +54,7 @@ public:
     std::atomic<Visibility> visibility = Visibility::Regular;
     // Number of the animation that moves it in the renderer; 0 and 1: none, casting shadows or not.
     std::atomic<std::uint8_t> hs_anim = 0;
+    unsigned seen_by_walk = 0;  // scratch of the geometry thread
     std::uint8_t hs_zshift = 0; // depth offset; 0: not chosen yet. Belongs to the feed
 
     GroupGeometry(std::weak_ptr<Geometry> geometry, std::shared_ptr<GroupDefinition> gdef,
@@ -109,6 +110,9 @@ public:
     Rendered Th_RenderedGeometries() const { return *rendered.Get(); }
     void Th_UpdateRenderedGeometries(std::shared_ptr<const AbstractGeometryList> geometries,
                                      IdentityToken version);
+
+    // Lets go of everything below, without a word to the renderer. Its children.
+    std::vector<std::shared_ptr<GroupGeometry>> TakeApart();
 
     // Registration of its outlines in the renderer; 0: none.
     void Th_SetEdgesProfile(int profile) { rendered_geometries_profile = profile; }

@@ -1,6 +1,7 @@
 #include "geometry/NativeTransform.h"
 
-#include "engine/NotBuilt.h"
+#include "geometry/ComponentDefinition.h"
+#include "geometry/TextDefinition.h"
 #include "wire/KApplyGeometry.h"
 
 void NativeTransform::Update(const Matrix4x4d& new_transform, const Matrix4x4d& new_inverse)
@@ -8,6 +9,30 @@ void NativeTransform::Update(const Matrix4x4d& new_transform, const Matrix4x4d& 
     transform = new_transform;
     inverse = new_inverse;
     negative_det = transform.NegativeDet();
+}
+
+void NativeTransform::Apply(const ComponentDefinition& cdef, FaceEdgeDefinition& fedef)
+{
+    if (auto& native = cdef.native_transform)
+        fedef.TransformFaceEdge(native->transform, native->inverse, native->negative_det);
+}
+
+void NativeTransform::Apply(const ComponentDefinition& cdef, TextDefinition& tdef)
+{
+    if (auto& native = cdef.native_transform)
+        tdef.TransformText(native->transform);
+}
+
+void NativeTransform::Apply(const ComponentDefinition& cdef, Matrix4x4d& matrix)
+{
+    if (auto& native = cdef.native_transform)
+        matrix = native->transform * matrix;
+}
+
+void NativeTransform::ApplyReversed(const ComponentDefinition& cdef, Matrix4x4d& matrix)
+{
+    if (auto& native = cdef.native_transform)
+        matrix = matrix * native->inverse;
 }
 
 std::vector<double> NativeTransform::Point3a(const Vector3d& point) const

@@ -17,9 +17,9 @@ public:
     bool empty() const { return count == 0; }
     std::vector<std::shared_ptr<GroupGeometry>> All() const;
 
-private:
-    bool Holds(const GroupGeometry& ggeom) const;
+    bool Contains(const GroupGeometry& ggeom) const;
 
+private:
     std::vector<std::weak_ptr<GroupGeometry>> places; // those left are expired
     std::size_t count = 0;
 };

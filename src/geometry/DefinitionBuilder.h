@@ -1,0 +1,99 @@
+#pragma once
+// Turns the payload of one "setentities" or "addentities" record into the content of a definition.
+// It reads all of it first, into values of its own. Only then does the definition change, so a
+// record that breaks off half-way changes nothing.
+//
+// Faces name their edges by id, and edges may stand anywhere in the stream: they are collected
+// first.
+
+#include <optional>
+#include <string>
+#include <unordered_map>
+#include <unordered_set>
+#include <vector>
+
+#include "geometry/ComponentDefinition.h"
+#include "geometry/FaceDefinition.h"
+#include "geometry/SourceEdges.h"
+#include "wire/QCommand.h"
+#include "wire/QEntity.h"
+
+class GeomBkgndThread;
+
+struct DefinitionRecord {
+    int cdef_id;
+    RawBytes rawdata;
+    std::vector<Vector3d> bounds_estimate;
+    std::optional<int> flags; // none: "addentities", which changes a part and keeps the flags
+    std::string name;
+    std::vector<QDynComp> dyncomps;
+};
+
+class DefinitionBuilder {
+public:
+    // Both must outlive it.
+    DefinitionBuilder(GeomBkgndThread& thread, const DefinitionRecord& record);
+    // BadRecord, with nothing changed, when lengths and counts contradict the payload.
+    void Build();
+
+private:
+    // A group or picture that the stream places, before its definition is looked up.
+    struct Placement {
+        int entity_id;
+        int flags;
+        int child_id; // of a group
+        bool is_image;
+        std::shared_ptr<SourceMaterial> material;
+        Matrix4x4d matrix;
+        std::shared_ptr<const GroupDefinition::Animation> animation;
+        int layer = -1, more = 0;
+    };
+
+    void Read();
+    void ReadEdges(std::size_t rawpos);
+    void ReadEdge(const QEntity& qent);
+    void ReadGroup(const QEntity& qent);
+    void ReadImage(const QEntity& qent);
+    std::shared_ptr<const GroupDefinition::Animation> ReadAnimation(const QEntity& qent,
+                                                                    int& next_index);
+    void ReadLayer(const QEntity& qent, int index, Placement& placement);
+    void ReadFace(QEntity& qent);
+    std::optional<FaceDefinition::Loop> ExtractLoop(const std::vector<int>& edges);
+    std::unique_ptr<FaceDefinition::CustomMesh> ReadCustomMesh(const QEntity& qent, int index,
+                                                               bool& valid);
+    void ReadText(const QEntity& qent);
+    void ReadMesh(const QEntity& qent);
+    void ReadPolyline(const QEntity& qent);
+    void AddStandaloneEdges();
+    void AddFaceOrEdge(std::shared_ptr<FaceEdgeDefinition> fedef);
+    std::uint8_t EdgeColorOrDashIndex(std::int64_t extra_flag);
+
+    void Apply();
+    std::vector<int> RemoveReplaced(ComponentDefinition& cdef);
+    // `gdef`: the entry that had this id before, or none.
+    void ApplyGroup(ComponentDefinition& cdef, const Placement& placement,
+                    std::shared_ptr<GroupDefinition> gdef);
+    void ApplyImage(ComponentDefinition& cdef, const Placement& placement,
+                    std::shared_ptr<GroupDefinition> gdef);
+    void AddSkippedContentFrame(ComponentDefinition& cdef);
+
+    GeomBkgndThread& thread;
+    const DefinitionRecord& record;
+    const bool incremental;
+    const std::shared_ptr<ComponentDefinition> before; // none: the definition is new
+    bool skipped_content;
+
+    SourceEdges source_edges;
+    std::unordered_set<int> removed_ids;  // the listed ones
+    std::unordered_set<int> replaced_ids; // those, and all that come again
+    FaceEdgeList faces_edges;
+    std::vector<std::shared_ptr<TextDefinition>> texts;
+    std::vector<Placement> placements;
+    std::unordered_map<int, std::shared_ptr<const DynCompAttrs>> dyn_comp_attrs;
+    int read_faces = 0, read_edges = 0;
+
+    // Kept from face to face.
+    std::vector<Vector3d> vertices;
+    std::vector<std::uint16_t> edge_flags;
+    std::vector<std::uint32_t> normals;
+};

@@ -1,0 +1,22 @@
+#pragma once
+// The renderer draws edges in at most 240 colours of their own. Each material that colours edges
+// holds one slot, until it is gone. Geometry thread only.
+
+#include <array>
+#include <cstdint>
+#include <memory>
+
+class Geometry;
+class SourceMaterial;
+
+class EdgeColorSlots {
+public:
+    explicit EdgeColorSlots(Geometry& geometry) : geometry(geometry) {}
+    // 0 when all slots are taken, and for the default material and none.
+    std::uint8_t Get(const std::shared_ptr<SourceMaterial>& srcmat);
+
+private:
+    Geometry& geometry;
+    std::array<std::weak_ptr<SourceMaterial>, 256> edge_color_mats;
+    int latest_edge_color_index = 255;
+};

@@ -1,0 +1,208 @@
+// What readers ask about a model's content and its index.
+
+#include "geometry/AbstractGeometry.h"
+#include "geometry/Geometry.h"
+#include "geometry/Tolerance.h"
+
+using engine::Vector3;
+
+// ── Content ──
+
+std::shared_ptr<GroupGeometry> Geometry::ReadAccess::CurrentGroup() const
+{
+    return _geometry.current_ggeom();
+}
+
+std::shared_ptr<ComponentDefinition> Geometry::ReadAccess::CurrentCDef() const
+{
+    return CurrentGroup()->gdef->cdef;
+}
+
+std::shared_ptr<ComponentDefinition> Geometry::ReadAccess::TryGetCDefFromId(int id) const
+{
+    return _geometry.Th_GetComponentDefinition(id);
+}
+
+int Geometry::ReadAccess::CountTotalCDefs() const
+{
+    return static_cast<int>(_geometry.component_definitions.size());
+}
+
+std::vector<std::shared_ptr<FaceDefinition>>
+Geometry::ReadAccess::FindCurrentFacesWithIds(const std::unordered_set<int>& ids) const
+{
+    std::vector<std::shared_ptr<FaceDefinition>> faces;
+    for (auto& fedef : CurrentCDef()->FacesEdges())
+        if (fedef->IfFace() && ids.contains(fedef->entity_id))
+            faces.push_back(std::static_pointer_cast<FaceDefinition>(fedef));
+    return faces;
+}
+
+std::vector<std::shared_ptr<ComponentDefinition>>
+Geometry::ReadAccess::ComponentsAlwaysFacingCamera() const
+{
+    std::vector<std::shared_ptr<ComponentDefinition>> components;
+    for (int id : _geometry.component_definitions_always_facing_camera)
+        if (auto cdef = _geometry.Th_GetComponentDefinition(id))
+            components.push_back(std::move(cdef));
+    return components;
+}
+
+bool Geometry::ReadAccess::CurrentPathContainsCDefId(int id) const
+{
+    for (auto ggeom = CurrentGroup(); ggeom; ggeom = ggeom->Parent())
+        if (ggeom->gdef->cdef->cdef_id == id)
+            return true;
+    return false;
+}
+
+// ── Boxes ──
+
+bool Geometry::ReadAccess::TryComputeThisLevelBounds(ComponentDefinition& cdef,
+                                                     BoundsBuilder& builder) const
+{
+    builder = {};
+    if (auto known = cdef.ThisLevelBounds()) {
+        builder.Add(*known);
+        return true;
+    }
+    if (!cdef.face_edge_definitions)
+        return false;
+    for (auto& fedef : cdef.FacesEdges())
+        fedef->AddBounds(builder);
+    cdef.KeepThisLevelBounds(builder.GetBounds());
+    return true;
+}
+
+// Groups may lie very deep inside each other, so the way down is a list. A definition that is
+// placed inside itself counts as empty there; what depends on that isn't kept, since elsewhere it
+// is whole.
+engine::Bounds Geometry::ReadAccess::ComputeBounds(ComponentDefinition& cdef) const
+{
+    struct Level {
+        ComponentDefinition* cdef;
+        const Matrix4x4d* placement;
+        ComponentDefinition::Subgroups::const_iterator next;
+        BoundsBuilder builder;
+        std::size_t cut_at; // the outermost level that was met again further down
+    };
+    std::vector<Level> levels;
+    std::unordered_map<const ComponentDefinition*, std::size_t> depth_of;
+
+    // The box, if there is nothing to go through for it.
+    auto enter = [&](ComponentDefinition& inner,
+                     const Matrix4x4d* placement) -> std::optional<engine::Bounds> {
+        if (auto known = inner.GlobalBounds())
+            return known;
+        BoundsBuilder builder;
+        if (!TryComputeThisLevelBounds(inner, builder))
+            return engine::Bounds();
+        depth_of[&inner] = levels.size();
+        levels.push_back({&inner, placement, inner.subgroups().begin(), builder, levels.size()});
+        return std::nullopt;
+    };
+
+    if (auto simple = enter(cdef, nullptr))
+        return *simple;
+    while (true) {
+        Level& level = levels.back();
+        if (level.next != level.cdef->subgroups().end()) {
+            const GroupDefinition& gdef = *(level.next++)->second;
+            if (auto above = depth_of.find(gdef.cdef.get()); above != depth_of.end())
+                level.cut_at = std::min(level.cut_at, above->second);
+            else if (auto simple = enter(*gdef.cdef, &gdef.original_matrix))
+                level.builder.Add(NotAlignedBounds(*simple, gdef.original_matrix));
+            continue;
+        }
+        const Level done = level;
+        const engine::Bounds bounds = done.builder.GetBounds();
+        levels.pop_back();
+        depth_of.erase(done.cdef);
+        if (done.cut_at >= levels.size())
+            done.cdef->KeepGlobalBounds(bounds);
+        if (levels.empty())
+            return bounds;
+        levels.back().cut_at = std::min(levels.back().cut_at, done.cut_at);
+        levels.back().builder.Add(NotAlignedBounds(bounds, *done.placement));
+    }
+}
+
+engine::Bounds
+Geometry::ReadAccess::GetLocalBoundsTransformed(ComponentDefinition& cdef,
+                                                const engine::Matrix4x4& matrix) const
+{
+    BoundsBuilder builder;
+    for (auto& [id, gdef] : cdef.subgroups())
+        builder.Add(NotAlignedBounds(ComputeBounds(*gdef->cdef),
+                                     matrix * engine::Matrix4x4(gdef->original_matrix)));
+    for (auto& fedef : cdef.FacesEdges())
+        fedef->ForEachVertex([&](const Vector3d& vertex) {
+            builder.Add(Vector3(matrix * engine::Vector4(static_cast<Vector3>(vertex), 1)));
+        });
+    return builder.GetBounds();
+}
+
+// ── Index ──
+
+engine::Bounds Geometry::BVHAccess::GetBoundsOrZero() const
+{
+    auto bounds = _bvh_tree.GetBounds();
+    return bounds ? static_cast<engine::Bounds>(*bounds) : engine::Bounds();
+}
+
+std::vector<std::shared_ptr<FaceEdgeDefinition>>
+Geometry::BVHAccess::AllCurrentFacesAndEdgesNear(const std::vector<Vector3d>& near_points) const
+{
+    constexpr auto EPSILON = static_cast<float>(POINT_EPSILON);
+    std::vector<std::shared_ptr<FaceEdgeDefinition>> found;
+    if (near_points.empty())
+        return found;
+    BBoxBuilder builder;
+    std::vector<PointFamily> families;
+    for (auto& point : near_points) {
+        builder.Add(static_cast<Vector3>(point));
+        families.emplace_back(static_cast<Vector3>(point), EPSILON);
+    }
+    const BBox box = builder.GetBBox(Vector3(EPSILON));
+
+    _bvh_tree.LocateSelect([&](BVHNodeBase& node) -> std::optional<bool> {
+        if (node.IsLeaf()) {
+            auto& geom = AsGeometry(node);
+            if (geom.group_geom->is_active_self())
+                found.push_back(geom.GetFaceEdgeDefinition());
+            return false;
+        }
+        const BBox around = node.bbox();
+        return around.Touches(box) &&
+               std::any_of(families.begin(), families.end(),
+                           [&](const PointFamily& family) { return around.TouchesAll(family); });
+    });
+    return found;
+}
+
+bool Geometry::BVHAccess::TryFindExactEdge(SymEdge& edge) const
+{
+    constexpr double CLOSE_ENOUGH2 = 1e-5; // about 3 mm: callers give points from single precision
+    const PointFamily ends(static_cast<Vector3>(edge.v1), static_cast<Vector3>(edge.v2),
+                           static_cast<float>(POINT_EPSILON));
+    std::optional<SymEdge> found;
+    _bvh_tree.LocateSelect([&](BVHNodeBase& node) -> std::optional<bool> {
+        if (!node.IsLeaf())
+            return node.bbox().TouchesAll(ends);
+        auto& geom = AsGeometry(node);
+        if (!geom.group_geom->is_active_self())
+            return false;
+        geom.Definition().ForEachEdge(
+            [&](const SymEdge& stored) {
+                if (!found && EndsWithin(stored, edge, CLOSE_ENOUGH2))
+                    found = stored;
+            },
+            false);
+        if (found)
+            return std::nullopt;
+        return false;
+    });
+    if (found)
+        edge = *found;
+    return found.has_value();
+}
