@@ -64,7 +64,7 @@ function(test_program program folder)
         whole(test_${program} ${ARGN})
         target_link_libraries(test_${program} PRIVATE GTest::gmock GTest::gtest GTest::gtest_main)
         gtest_discover_tests(test_${program} TEST_PREFIX "${program}." DISCOVERY_TIMEOUT 60
-            PROPERTIES TIMEOUT 300)
+            PROPERTIES TIMEOUT 300 LABELS ${program})
     endif()
     if(benches)
         add_executable(bench_${program} EXCLUDE_FROM_ALL ${benches})

@@ -40,7 +40,8 @@ struct Time {
     std::atomic<bool> runs = false;
     Steady::time_point run_since;
     std::atomic<int64_t> date_offset; // of system time in nanoseconds, at time 0
-    double settle = 0;
+    double settle = 0;                // these two for the main thread alone
+    bool unsettled = false;
 
     Time() { SetDateAt(std::chrono::system_clock::now(), 0); }
     void SetDateAt(std::chrono::system_clock::time_point date, double now)
@@ -286,9 +287,15 @@ void SettleFrames(double seconds)
 {
     TheTime().settle = seconds;
 }
-bool Settle()
+void Settle()
 {
-    return TheTime().settle <= 0 || WaitUntilIdle(TheTime().settle);
+    auto& time = TheTime();
+    if (time.settle > 0 && !WaitUntilIdle(time.settle))
+        time.unsettled = true;
+}
+bool TakeUnsettled()
+{
+    return std::exchange(TheTime().unsettled, false);
 }
 
 } // namespace inner

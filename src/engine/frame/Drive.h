@@ -14,7 +14,8 @@ void SetDate(std::chrono::system_clock::time_point date); // what Clock::Date sh
 bool WaitUntilIdle(double seconds);
 // From now on every frame waits like this after its clock has moved. 0: it doesn't.
 void SettleFrames(double seconds);
-bool Settle(); // does so; true when there was nothing to wait for, or it ended in time
+void Settle();        // does so
+bool TakeUnsettled(); // whether it has waited in vain since the last call
 
 // While it lives, its thread waits for something outside the program, a peer or a server, and its
 // Busy doesn't count.

@@ -19,7 +19,8 @@ struct State {
     std::atomic<double> time = 0;
     double unstepped = 0; // time that no fixed step has covered yet
     float delta = 0;
-    bool inside = false, quit_asked = false, ended = false;
+    std::atomic<bool> quit_asked = false; // by a signal handler, too
+    bool inside = false, ended = false;
 };
 State state;
 
