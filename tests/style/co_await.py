@@ -8,7 +8,7 @@ import re
 import sys
 
 SKIPPED = re.compile(
-    r"""//[^\n]*|/\*.*?\*/|R"(\w*)\(.*?\)\1"|"(?:\\.|[^"\\\n])*"|'(?:\\.|[^'\\\n])+'""", re.S
+    r"""//[^\n]*|/\*.*?\*/|R"(\w*)\(.*?\)\1"|"(?:\\.|[^"\\\n])*"|(?<!\w)'(?:\\.|[^'\\\n])+'""", re.S
 )
 TOKEN = re.compile(r"[A-Za-z_]\w*|->|[=!<>+\-*/%&|^]=|\S")
 # What may stand before the "{" of a block. Anything else begins a braced value.
