@@ -110,4 +110,9 @@ function(programs)
         whole(${program} ${everything})
         set_target_properties(${program} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR})
     endforeach()
+
+    # tests/stage drives the second one from outside.
+    test_program(stage ${CMAKE_SOURCE_DIR}/tests/stage ${everything})
+    add_dependencies(test_stage quorvane-stage)
+    target_compile_definitions(test_stage PRIVATE STAGE_PROGRAM="$<TARGET_FILE:quorvane-stage>")
 endfunction()

@@ -113,6 +113,18 @@ std::optional<Vector2> Arguments::Pair(const char* key)
     auto n = Numbers(*value, key, 2);
     return Vector2(n[0], n[1]);
 }
+std::vector<Vector2> Arguments::Pairs(const char* key)
+{
+    auto value = Find(key);
+    if (!value || value->Is() != JsonValue::Kind::List)
+        Refuse(key, "a list");
+    std::vector<Vector2> pairs;
+    for (auto& pair : value->List()) {
+        auto n = Numbers(pair, key, 2);
+        pairs.emplace_back(n[0], n[1]);
+    }
+    return pairs;
+}
 void Arguments::Finish() const
 {
     for (auto& [key, value] : line.Object())

@@ -27,6 +27,7 @@ public:
     std::optional<std::string> Text(const char* key);
     std::optional<engine::Vector3> Vector(const char* key);
     std::optional<engine::Vector2> Pair(const char* key);
+    std::vector<engine::Vector2> Pairs(const char* key); // needed
     std::string NeededText(const char* key);
     void Finish() const; // throws when the line has a key that nobody asked for
 
