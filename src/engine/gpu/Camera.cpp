@@ -147,11 +147,17 @@ Matrix4x4 Camera::Projection() const
     return glm::perspectiveLH_NO(glm::radians(field_of_view), Aspect(), near_plane, far_plane);
 }
 
+Camera::Viewpoint Camera::View() const
+{
+    return viewpoint.value_or(Viewpoint{transform->Position(), transform->Rotation()});
+}
+
 Matrix4x4 Camera::WorldToCamera() const
 {
     // Scale of the camera's object doesn't distort what it sees.
-    const Matrix4x4 turn = glm::mat4_cast(glm::conjugate(transform->Rotation()));
-    return turn * glm::translate(Matrix4x4(1), -transform->Position());
+    const Viewpoint view = View();
+    const Matrix4x4 turn = glm::mat4_cast(glm::conjugate(view.rotation));
+    return turn * glm::translate(Matrix4x4(1), -view.position);
 }
 
 Vector2 Camera::ToPixel(Vector3 world) const
@@ -305,7 +311,7 @@ public:
             return;
         }
         planes = FrustumPlanes(camera.Projection() * camera.WorldToCamera());
-        eye = camera.transform->Position();
+        eye = camera.View().position;
         Cull(own);
         Paint();
         CallEach(*camera.object, inner::POST_RENDER,
@@ -340,8 +346,9 @@ private:
         }
         item.queue = material->queue;
         item.settings.center = center;
-        item.distance = camera.orthographic ? glm::dot(center - eye, camera.transform->Forward())
-                                            : glm::distance(center, eye);
+        item.distance = camera.orthographic
+                            ? glm::dot(center - eye, camera.View().rotation * Vector3(0, 0, 1))
+                            : glm::distance(center, eye);
         items.push_back(std::move(item));
     }
 

@@ -1,6 +1,8 @@
 #pragma once
 // Cameras, one-frame draws, the sun and what surrounds the scene.
 
+#include <optional>
+
 #include "engine/frame/Event.h"
 #include "engine/gpu/CommandBuffer.h"
 
@@ -22,6 +24,12 @@ public:
     Clear clear = Clear::Sky;
     Color background;
     Ref<RenderTexture> target;
+    struct Viewpoint {
+        Vector3 position{0};
+        Quaternion rotation{1, 0, 0, 0};
+    };
+    std::optional<Viewpoint> viewpoint; // draws from there; its object and the head stay
+    Viewpoint View() const;             // that one, or its own place
     int PixelWidth() const;
     int PixelHeight() const;
     float Aspect() const;

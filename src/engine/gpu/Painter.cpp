@@ -194,7 +194,7 @@ Painter::Painter(Camera* camera) : globals(GlobalProperties()), camera(camera), 
         view = camera->WorldToCamera();
         projection = camera->Projection();
         view_projection = own_view_projection = projection * view;
-        position = camera->transform->Position();
+        position = camera->View().position;
     }
     std::vector<std::pair<float, Light*>> lights;
     AllLights().ForEachRunning([&](Light& light) { lights.emplace_back(light.intensity, &light); });
