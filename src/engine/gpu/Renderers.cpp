@@ -85,7 +85,8 @@ Renderer::Shape LineRenderer::ShapeFor(const Camera* camera) const
         strip->uv = {{0, 0, 0, 0}, {0, 1, 0, 0}, {1, 1, 0, 0}, {1, 0, 0, 0}};
         strip->sub_meshes = {{Topology::Triangles, {0, 1, 2, 0, 2, 3}}};
     }
-    const Vector3 eye = camera->transform->Position(), forward = camera->transform->Forward();
+    const Camera::Viewpoint view = camera->View();
+    const Vector3 eye = view.position, forward = view.rotation * Vector3(0, 0, 1);
     auto across = [&](Vector3 at) {
         const Vector3 view = camera->orthographic ? forward : at - eye;
         return Normalized(glm::cross(view, end - start));
