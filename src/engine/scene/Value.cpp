@@ -145,7 +145,7 @@ Vector3 EulerDegrees(Quaternion q)
     auto positive = [](double radians) {
         double degrees = radians * DEGREES;
         auto result = static_cast<float>(degrees < 0 ? degrees + 360 : degrees);
-        return result < 360 ? result : 0.0f; // a tiny negative angle rounds to 360
+        return result < 360 ? result + 0.0f : 0.0f; // a tiny negative angle rounds to 360; never -0
     };
     return {positive(x), positive(y), positive(z)};
 }
