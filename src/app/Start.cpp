@@ -9,6 +9,7 @@
 #include "engine/platform/Numbers.h"
 #include "engine/platform/Preferences.h"
 #include "engine/scene/Template.h"
+#include "engine/xr/Xr.h"
 
 using namespace engine;
 
@@ -88,6 +89,8 @@ Program::Program(const StartOptions& options)
         Preferences::Save();
     port = TcpListener::OpenEarly(uint16_t(options.port));
 
+    if (auto eye = TheDevice().EyeTarget(); eye.width > 0)
+        Display::SetSize(eye.width, eye.height);
     auto rig = Instantiate(Resource<SceneObject>("XR Rig"));
     Scenes::MakeLasting(rig);
     OfferStartupSteps();

@@ -125,12 +125,16 @@ TEST(Stage, TheLogTellsWhatWasWritten)
 
 TEST(Stage, AFailedStartSaysWhy)
 {
-    for (auto& arguments : std::vector<std::vector<std::string>>{{"--set", "date=yesterday"},
-                                                                 {"--set", "xr=glasses"},
-                                                                 {"--port", "x"},
-                                                                 {"--verbose"}}) {
-        StageProcess stage(arguments);
-        EXPECT_THAT(stage.Ready().At("error").Text(), HasSubstr(arguments.back().substr(0, 4)));
+    struct {
+        std::vector<std::string> arguments;
+        const char* error;
+    } cases[] = {{{"--set", "date=yesterday"}, "yesterday"},
+                 {{"--set", "xr=glasses"}, "glasses"},
+                 {{"--port", "x"}, "--port"},
+                 {{"--verbose"}, "--verbose"}};
+    for (auto& one : cases) {
+        StageProcess stage(one.arguments);
+        EXPECT_THAT(stage.Ready().At("error").Text(), HasSubstr(one.error));
     }
 }
 
