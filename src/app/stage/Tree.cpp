@@ -1,6 +1,7 @@
 // tree: the objects, as a peer or a test sees them.
 
 #include "app/stage/Command.h"
+#include "app/stage/ComponentFacts.h"
 #include "engine/platform/Files.h"
 #include "engine/scene/Life.h"
 #include "engine/scene/Template.h"
@@ -27,6 +28,7 @@ void WriteComponent(JsonWriter& out, Component& component)
     out.Text(TypeOf(component).name);
     out.Key("enabled");
     out.Bool(component.Enabled());
+    WriteFacts(out, component);
     out.End('}');
 }
 
@@ -52,6 +54,7 @@ void BeginNode(JsonWriter& out, const SceneObject& object) // up to its children
     Write(out, EulerDegrees(place.Rotation()));
     out.Key("scale");
     Write(out, place.WorldScale());
+    WriteRectangle(out, place);
     out.Key("components");
     out.Begin('[');
     for (auto& component : object.GetAll<Component>())
