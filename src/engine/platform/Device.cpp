@@ -10,10 +10,13 @@
 #include <unistd.h>
 
 #include "engine/frame/Log.h"
+#include "engine/gpu/Texture.h"
+#include "engine/platform/ByteReader.h"
 #include "engine/platform/Files.h"
 #include "engine/platform/Net.h"
 #include "engine/platform/Numbers.h"
 #include "engine/platform/Preferences.h"
+#include "engine/platform/Text.h"
 
 namespace engine {
 
@@ -111,7 +114,56 @@ DeviceFacts Collect()
     return facts;
 }
 
+// Letters of any language and digits. What could change the path or trouble a file system goes.
+std::string FileName(std::string_view title)
+{
+    std::string name;
+    for (char letter : title.substr(0, 100)) {
+        bool plain =
+            std::isalnum(static_cast<uint8_t>(letter)) || static_cast<uint8_t>(letter) >= 0x80;
+        name += plain || letter == '-' || letter == ' ' ? letter : '_';
+    }
+    return name.empty() ? "Picture" : ToUtf8(ToUtf16(name)); // the cut may have split a letter
+}
+
 } // namespace
+
+std::optional<std::string> AddToGallery(std::span<const uint8_t> picture, std::string title,
+                                        std::string description)
+{
+    if (!ImageSize(picture))
+        throw BadRecord("what should go into the gallery is no picture");
+    auto ending = picture[0] == 0xFF ? ".jpg" : ".png";
+    auto text = title + "\n" + description + "\n";
+    try {
+        auto folder = DocumentsFolder() / "Gallery";
+        std::filesystem::create_directories(folder);
+        auto name = FileName(title);
+        for (int i = 1;; ++i) {
+            auto stem = folder / (i == 1 ? name : name + " " + std::to_string(i));
+            auto file = stem, facts = stem, fresh = stem;
+            file += ending;
+            facts += ".txt";
+            fresh += ".part";
+            if (std::filesystem::exists(facts))
+                continue;
+            SaveFile(fresh, picture);
+            try {
+                MoveNew(fresh, file);
+            } catch (const std::filesystem::filesystem_error& error) {
+                std::filesystem::remove(fresh);
+                if (error.code() != std::errc::file_exists)
+                    throw;
+                continue;
+            }
+            SaveFile(facts, {reinterpret_cast<const uint8_t*>(text.data()), text.size()});
+            return file.string();
+        }
+    } catch (const std::filesystem::filesystem_error& error) {
+        Log::Warning(std::string("The gallery refused a picture: ") + error.what());
+        return {};
+    }
+}
 
 const DeviceFacts& Facts()
 {

@@ -100,27 +100,28 @@ HttpReply Fetch(const HttpRequest& request, double at_most = 1e9);
 Awaitable Transfer(HttpRequest request, HttpReply& reply, double at_most = 1e9);
 std::string FormEncoded(std::string_view text);
 
+struct WebSocketLine;
 class WebSocketClient { // ws and wss; connects once
 public:
     WebSocketClient();
-    ~WebSocketClient(); // closes, and waits until the last of its calls has returned
+    ~WebSocketClient(); // as Close: calls may still come until on_close has
     WebSocketClient(const WebSocketClient&) = delete;
 
-    // All on its own thread; set them before Connect.
+    // All on its own thread. Set them before Connect, which takes them over, and let them share
+    // what they use: they may outlive this object.
     std::function<void()> on_open;
     std::function<void(std::span<const uint8_t>, bool is_text)> on_message;
-    std::function<void(std::string)> on_error;
-    std::function<void()> on_close; // exactly once, on every way out
+    std::function<void(std::string)> on_error; // not when one of the two sides has closed
+    std::function<void()> on_close;            // exactly once, on every way out
 
-    void Connect(std::string url);
+    void Connect(std::string url);                           // returns at once
     void Send(std::span<const uint8_t> bytes, bool is_text); // queues; nothing once it is closed
-    void Close(); // keep-alive: 10 minutes; close status 1000
-    bool SendLast(std::string_view text,
-                  double seconds); // waits until it has left: for the end of the program
+    void Close();                                            // after what is queued, but within 5 s
+    // Waits in real time until it has left: for the end of the program.
+    bool SendLast(std::string_view text, double seconds);
 
 private:
-    class Line;
-    std::shared_ptr<Line> line;
+    std::shared_ptr<WebSocketLine> line;
 };
 
 } // namespace engine

@@ -1,0 +1,201 @@
+// HTTP by libcurl.
+
+#include <condition_variable>
+#include <list>
+#include <mutex>
+
+#include <curl/curl.h>
+
+#include "engine/frame/Drive.h"
+#include "engine/frame/Frame.h"
+#include "engine/frame/Steps.h"
+#include "engine/platform/Net.h"
+
+namespace engine {
+
+namespace {
+
+// Every end of the program breaks off what began before it.
+std::atomic<int> ends = 0;
+
+struct Exchange {
+    HttpReply reply;
+    std::string status_line;
+    std::exception_ptr failure;
+    int began = ends;
+};
+
+size_t TakeBody(char* bytes, size_t, size_t count, void* user)
+{
+    auto& exchange = *static_cast<Exchange*>(user);
+    try {
+        auto& body = exchange.reply.body;
+        body.insert(body.end(), bytes, bytes + count);
+        return count;
+    } catch (...) {
+        exchange.failure = std::current_exception();
+        return CURL_WRITEFUNC_ERROR;
+    }
+}
+
+size_t TakeHeader(char* bytes, size_t, size_t count, void* user)
+{
+    auto& exchange = *static_cast<Exchange*>(user);
+    std::string_view line(bytes, count);
+    if (line.starts_with("HTTP/") && count < 1000) {
+        exchange.reply.body.clear(); // of the answer that sent us here
+        exchange.status_line = line.substr(0, line.find_last_not_of("\r\n ") + 1);
+    }
+    return count;
+}
+
+int MayGoOn(void* user, curl_off_t, curl_off_t, curl_off_t, curl_off_t)
+{
+    return static_cast<Exchange*>(user)->began != ends;
+}
+
+struct Closer {
+    void operator()(CURL* curl) const { curl_easy_cleanup(curl); }
+    void operator()(curl_slist* list) const { curl_slist_free_all(list); }
+};
+
+// Transfers of the main thread, each on a thread of its own.
+struct Transfers {
+    struct One {
+        std::thread thread;
+        std::shared_ptr<std::atomic<bool>> done;
+    };
+    std::list<One> all;
+
+    void Reap(bool wait)
+    {
+        all.remove_if([&](One& one) {
+            if (!wait && !*one.done)
+                return false;
+            one.thread.join();
+            return true;
+        });
+    }
+};
+Transfers& TheTransfers()
+{
+    static auto* transfers = new Transfers;
+    return *transfers;
+}
+
+const bool HOOKED = AddHook(Hook::Shutdown, [] {
+    ++ends;
+    TheTransfers().Reap(true);
+});
+
+} // namespace
+
+HttpReply Fetch(const HttpRequest& request, double at_most)
+{
+    static const CURLcode started = curl_global_init(CURL_GLOBAL_DEFAULT);
+    std::unique_ptr<CURL, Closer> curl(started == CURLE_OK ? curl_easy_init() : nullptr);
+    if (!curl)
+        throw std::runtime_error("HTTP doesn't start");
+    Exchange exchange;
+    auto set = [&](CURLoption option, auto value) {
+        if (auto error = curl_easy_setopt(curl.get(), option, value))
+            throw std::runtime_error(std::string("HTTP: ") + curl_easy_strerror(error));
+    };
+    set(CURLOPT_URL, request.url.c_str());
+    set(CURLOPT_PROTOCOLS_STR, "http,https"); // never a file of this machine
+    set(CURLOPT_REDIR_PROTOCOLS_STR, "http,https");
+    set(CURLOPT_FOLLOWLOCATION, 1L);
+    set(CURLOPT_MAXREDIRS, 10L);
+    set(CURLOPT_NOSIGNAL, 1L);
+    set(CURLOPT_ACCEPT_ENCODING, "");
+    set(CURLOPT_TIMEOUT_MS, static_cast<long>(std::clamp(at_most, 0.001, 1e6) * 1000));
+    set(CURLOPT_WRITEFUNCTION, TakeBody);
+    set(CURLOPT_WRITEDATA, &exchange);
+    set(CURLOPT_HEADERFUNCTION, TakeHeader);
+    set(CURLOPT_HEADERDATA, &exchange);
+    set(CURLOPT_XFERINFOFUNCTION, MayGoOn);
+    set(CURLOPT_XFERINFODATA, &exchange);
+    set(CURLOPT_NOPROGRESS, 0L);
+    if (request.post) {
+        set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(request.post->size()));
+        set(CURLOPT_POSTFIELDS, request.post->data());
+    }
+    std::unique_ptr<curl_slist, Closer> headers;
+    auto add = [&](const std::string& line) {
+        auto longer = curl_slist_append(headers.get(), line.c_str());
+        if (!longer)
+            throw std::bad_alloc();
+        headers.release();
+        headers.reset(longer);
+    };
+    add("Expect:"); // not every server answers that question
+    for (const auto& [name, value] : request.headers) {
+        if ((name + value).find_first_of(std::string_view("\r\n\0", 3)) != std::string::npos)
+            throw std::invalid_argument("an HTTP header can't hold a line break");
+        add(value.empty() ? name + ";" : name + ": " + value);
+    }
+    set(CURLOPT_HTTPHEADER, headers.get());
+
+    CURLcode result;
+    {
+        inner::Away away;
+        result = curl_easy_perform(curl.get());
+    }
+    if (exchange.failure)
+        std::rethrow_exception(exchange.failure);
+    auto& reply = exchange.reply;
+    long status = 0;
+    curl_easy_getinfo(curl.get(), CURLINFO_RESPONSE_CODE, &status);
+    reply.status = static_cast<int>(status);
+    if (result != CURLE_OK) {
+        reply.error = curl_easy_strerror(result);
+        reply.status = 0; // what came is no whole answer
+        reply.body.clear();
+    } else if (status >= 400)
+        reply.error = exchange.status_line;
+    return std::move(reply);
+}
+
+Awaitable Transfer(HttpRequest request, HttpReply& reply, double at_most)
+{
+    inner::RequireMainThread("Transfer");
+    auto& transfers = TheTransfers();
+    transfers.Reap(false);
+    auto done = std::make_shared<std::atomic<bool>>(false);
+    auto fetched = std::make_shared<HttpReply>();
+    auto thread = StartThread("http", [=, request = std::move(request)] {
+        try {
+            *fetched = Fetch(request, at_most);
+        } catch (const std::exception& error) {
+            fetched->error = error.what();
+        }
+        *done = true;
+    });
+    transfers.all.push_back({std::move(thread), done});
+    return Until([=, &reply] {
+        if (!*done)
+            return false;
+        reply = std::move(*fetched);
+        return true;
+    });
+}
+
+std::string FormEncoded(std::string_view text)
+{
+    constexpr std::string_view PLAIN =
+        "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_.*";
+    std::string encoded;
+    for (char letter : text)
+        if (PLAIN.find(letter) != std::string_view::npos)
+            encoded += letter;
+        else if (letter == ' ')
+            encoded += '+';
+        else {
+            encoded += '%';
+            encoded += "0123456789ABCDEF"[static_cast<uint8_t>(letter) >> 4];
+            encoded += "0123456789ABCDEF"[letter & 15];
+        }
+    return encoded;
+}
+
+} // namespace engine

@@ -1,0 +1,387 @@
+// WebSockets by Boost.Beast. Each has a thread of its own, which alone touches the connection.
+
+#include <atomic>
+#include <deque>
+#include <future>
+#include <list>
+
+#include <boost/asio/connect.hpp>
+#include <boost/asio/ip/tcp.hpp>
+#include <boost/asio/post.hpp>
+#include <boost/asio/ssl.hpp>
+#include <boost/asio/steady_timer.hpp>
+#include <boost/beast/core.hpp>
+#include <boost/beast/ssl.hpp>
+#include <boost/beast/websocket.hpp>
+#include <boost/beast/websocket/ssl.hpp>
+
+#include "engine/frame/Frame.h"
+#include "engine/frame/Steps.h"
+#include "engine/platform/Net.h"
+
+namespace engine {
+
+namespace asio = boost::asio;
+namespace beast = boost::beast;
+namespace websocket = beast::websocket;
+using boost::system::error_code;
+
+struct WebSocketLine {
+    struct Message {
+        std::vector<uint8_t> bytes;
+        bool is_text;
+        std::shared_ptr<std::promise<void>> left;
+    };
+    virtual ~WebSocketLine() = default;
+    virtual void Start() = 0; // these three on its own thread
+    virtual void Queue(Message message) = 0;
+    virtual void Close() = 0;
+
+    asio::io_context io{1};
+    std::atomic<bool> ended = false;
+    std::function<void()> on_open, on_close;
+    std::function<void(std::span<const uint8_t>, bool)> on_message;
+    std::function<void(std::string)> on_error;
+};
+
+namespace {
+
+constexpr auto CONNECTING = std::chrono::seconds(30);
+constexpr auto CLOSING = std::chrono::seconds(5);
+constexpr auto SILENCE = std::chrono::minutes(20); // half of it passes before a ping asks
+constexpr size_t LARGEST_MESSAGE = size_t{1} << 28;
+
+struct Url {
+    bool secure = false;
+    std::string host, port, target;
+};
+
+Url ReadUrl(std::string_view text)
+{
+    Url url;
+    url.secure = text.starts_with("wss://");
+    if (!url.secure && !text.starts_with("ws://"))
+        throw std::invalid_argument("a WebSocket's address begins with ws:// or wss://");
+    text.remove_prefix(text.find("//") + 2);
+    auto end = std::min(text.find_first_of("/?#"), text.size());
+    auto place = text.substr(0, end);
+    url.target = text.substr(end, text.find('#') - end);
+    if (!url.target.starts_with('/'))
+        url.target = '/' + url.target;
+    auto colon = place.rfind(':');
+    if (colon != place.npos && place.find(']', colon) == place.npos) {
+        url.port = place.substr(colon + 1);
+        place = place.substr(0, colon);
+    } else
+        url.port = url.secure ? "443" : "80";
+    url.host = place;
+    if (url.host.empty() || url.target.find_first_of(" \r\n") != std::string::npos)
+        throw std::invalid_argument("a WebSocket's address is damaged");
+    return url;
+}
+
+asio::ssl::context& Certificates()
+{
+    static asio::ssl::context context = [] {
+        asio::ssl::context made(asio::ssl::context::tls_client);
+        made.set_default_verify_paths();
+        made.set_verify_mode(asio::ssl::verify_peer);
+        return made;
+    }();
+    return context;
+}
+
+// Next is what carries the messages: a connection, or TLS over one.
+template <class Next>
+class Session : public WebSocketLine {
+public:
+    explicit Session(Url url) : url(std::move(url)), resolver(io), socket(Make(io)), closing(io) {}
+
+    void Start() override
+    {
+        resolver.async_resolve(url.host, url.port, [this](error_code error, auto found) {
+            if (Failed(error))
+                return;
+            Lowest().expires_after(CONNECTING);
+            Lowest().async_connect(found, [this](error_code error, auto) {
+                if (!Failed(error))
+                    Secure();
+            });
+        });
+    }
+
+    void Queue(Message message) override
+    {
+        if (stopped)
+            return;
+        queue.push_back(std::move(message));
+        if (open && queue.size() == 1)
+            WriteNext();
+    }
+
+    void Close() override
+    {
+        if (std::exchange(stopped, true))
+            return;
+        if (!open)
+            return Drop();
+        closing.expires_after(CLOSING);
+        closing.async_wait([this](error_code error) {
+            if (!error)
+                Drop();
+        });
+        if (queue.empty())
+            SayGoodbye();
+    }
+
+private:
+    static websocket::stream<Next> Make(asio::io_context& io)
+    {
+        if constexpr (std::is_same_v<Next, beast::tcp_stream>)
+            return websocket::stream<Next>(io);
+        else
+            return websocket::stream<Next>(io, Certificates());
+    }
+    beast::tcp_stream& Lowest() { return beast::get_lowest_layer(socket); }
+
+    void Secure()
+    {
+        if constexpr (std::is_same_v<Next, beast::tcp_stream>)
+            Greet();
+        else {
+            auto& tls = socket.next_layer();
+            // The server chooses its certificate by this name, and it must be the one that we
+            // asked.
+            SSL_set_tlsext_host_name(tls.native_handle(), url.host.c_str());
+            tls.set_verify_callback(asio::ssl::host_name_verification(url.host));
+            tls.async_handshake(asio::ssl::stream_base::client, [this](error_code error) {
+                if (!Failed(error))
+                    Greet();
+            });
+        }
+    }
+
+    void Greet()
+    {
+        Lowest().expires_never();
+        websocket::stream_base::timeout timeout{CONNECTING, SILENCE, true};
+        socket.set_option(timeout);
+        socket.read_message_max(LARGEST_MESSAGE);
+        bool usual = url.port == (url.secure ? "443" : "80");
+        auto host = usual ? url.host : url.host + ":" + url.port;
+        socket.async_handshake(host, url.target, [this](error_code error) {
+            if (Failed(error))
+                return;
+            open = true;
+            Call([this] { on_open(); }, bool(on_open));
+            Read();
+            if (!queue.empty())
+                WriteNext();
+        });
+    }
+
+    void Read()
+    {
+        socket.async_read(received, [this](error_code error, size_t) {
+            if (error) {
+                // Either side has closed, or the line broke.
+                if (error == websocket::error::closed)
+                    Drop();
+                else
+                    Failed(error);
+                return;
+            }
+            std::span bytes(static_cast<const uint8_t*>(received.data().data()), received.size());
+            if (!bytes.empty() && !stopped)
+                Call([&] { on_message(bytes, socket.got_text()); }, bool(on_message));
+            received.consume(received.size());
+            Read();
+        });
+    }
+
+    void WriteNext()
+    {
+        auto& next = queue.front();
+        socket.text(next.is_text);
+        socket.async_write(asio::buffer(next.bytes), [this](error_code error, size_t) {
+            if (error)
+                return; // the read ends as well, and tells
+            if (queue.front().left)
+                queue.front().left->set_value();
+            queue.pop_front();
+            if (!queue.empty())
+                WriteNext();
+            else if (stopped)
+                SayGoodbye();
+        });
+    }
+
+    void SayGoodbye()
+    {
+        socket.async_close(websocket::close_code::normal, [this](error_code) { Drop(); });
+    }
+
+    void Drop() // whatever still waits ends with the thread
+    {
+        stopped = true;
+        Lowest().close();
+        io.stop();
+    }
+
+    bool Failed(error_code error)
+    {
+        if (!error)
+            return false;
+        if (!std::exchange(stopped, true))
+            Call([&] { on_error(error.message()); }, bool(on_error));
+        Drop();
+        return true;
+    }
+
+    template <class F>
+    void Call(F&& handler, bool there)
+    {
+        if (!there)
+            return;
+        try {
+            handler();
+        } catch (const std::exception& failure) {
+            Log::Exception();
+            if (!stopped && on_error)
+                Guarded([&] { on_error(failure.what()); });
+            Close();
+        }
+    }
+
+    Url url;
+    asio::ip::tcp::resolver resolver;
+    websocket::stream<Next> socket;
+    asio::steady_timer closing;
+    beast::flat_buffer received;
+    std::deque<Message> queue;
+    bool open = false, stopped = false;
+};
+
+void Run(WebSocketLine& line)
+{
+    Guarded([&] {
+        line.Start();
+        line.io.run();
+    });
+    line.ended = true;
+    if (line.on_close)
+        Guarded(line.on_close);
+    // The line itself may be kept for a while, but not what its handlers share.
+    line.on_open = line.on_close = nullptr;
+    line.on_message = nullptr;
+    line.on_error = nullptr;
+}
+
+struct Lines {
+    struct One {
+        std::thread thread;
+        std::shared_ptr<WebSocketLine> line;
+        std::shared_ptr<std::atomic<bool>> done;
+    };
+    std::mutex lock; // guards the list
+    std::list<One> all;
+
+    void Reap()
+    {
+        all.remove_if([](One& one) {
+            if (!*one.done)
+                return false;
+            one.thread.join();
+            return true;
+        });
+    }
+};
+Lines& TheLines()
+{
+    static auto* lines = new Lines;
+    return *lines;
+}
+
+const bool HOOKED = AddHook(Hook::Shutdown, [] {
+    auto& lines = TheLines();
+    std::unique_lock guard(lines.lock);
+    auto last = std::exchange(lines.all, {});
+    guard.unlock(); // their last calls may still use other lines
+    for (auto& one : last)
+        one.line->io.stop();
+    for (auto& one : last)
+        one.thread.join();
+});
+
+// Only if the thread still runs: nobody else would ever take it out of the queue again.
+template <class F>
+void Post(const std::shared_ptr<WebSocketLine>& line, F&& run)
+{
+    if (line && !line->ended)
+        asio::post(line->io, [to = line.get(), run = std::forward<F>(run)]() mutable { run(*to); });
+}
+
+} // namespace
+
+WebSocketClient::WebSocketClient() = default;
+WebSocketClient::~WebSocketClient()
+{
+    Close();
+}
+
+void WebSocketClient::Connect(std::string text)
+{
+    if (line)
+        throw std::logic_error("WebSocket was already connected once");
+    auto url = ReadUrl(text);
+    if (url.secure)
+        line = std::make_shared<Session<beast::ssl_stream<beast::tcp_stream>>>(std::move(url));
+    else
+        line = std::make_shared<Session<beast::tcp_stream>>(std::move(url));
+    line->on_open = std::move(on_open);
+    line->on_message = std::move(on_message);
+    line->on_error = std::move(on_error);
+    line->on_close = std::move(on_close);
+
+    auto& lines = TheLines();
+    std::lock_guard guard(lines.lock);
+    lines.Reap();
+    auto done = std::make_shared<std::atomic<bool>>(false);
+    auto thread = StartThread("websocket", [line = line, done] {
+        Run(*line);
+        *done = true;
+    });
+    lines.all.push_back({std::move(thread), line, done});
+}
+
+void WebSocketClient::Send(std::span<const uint8_t> bytes, bool is_text)
+{
+    WebSocketLine::Message message{{bytes.begin(), bytes.end()}, is_text, nullptr};
+    Post(line, [message = std::move(message)](WebSocketLine& to) mutable {
+        to.Queue(std::move(message));
+    });
+}
+
+void WebSocketClient::Close()
+{
+    Post(line, [](WebSocketLine& to) { to.Close(); });
+}
+
+bool WebSocketClient::SendLast(std::string_view text, double seconds)
+{
+    if (!line || line->ended)
+        return false;
+    WebSocketLine::Message message{
+        {text.begin(), text.end()}, true, std::make_shared<std::promise<void>>()};
+    auto left = message.left->get_future();
+    Post(line, [message = std::move(message)](WebSocketLine& to) mutable {
+        to.Queue(std::move(message));
+    });
+    auto until = std::chrono::steady_clock::now() + std::chrono::duration<double>(seconds);
+    while (left.wait_for(std::chrono::milliseconds(5)) != std::future_status::ready)
+        if (line->ended || std::chrono::steady_clock::now() >= until)
+            return false;
+    return true;
+}
+
+} // namespace engine
