@@ -7,6 +7,7 @@
 #include "geometry/GeomBkgndThreadState.h"
 #include "geometry/Geometry.h"
 #include "geometry/IModelFeed.h"
+#include "geometry/SourceMaterial.h"
 
 GroupWalk::GroupWalk(GeomBkgndThread& thread, SpatialIndexThread& index)
     : thread(thread), geometry(thread.geometry), feed(*thread.geometry.huge_sketch), index(index)
@@ -113,11 +114,16 @@ void GroupWalk::RecordChange(IdentityToken old_version, UpdateCDef change)
 void GroupWalk::ContentArrived(const Definition& cdef, bool incremental)
 {
     components_updated[cdef] = incremental;
-    // Whoever asked for a box since the cycle began has kept the old one, here and all the way up.
-    cdef->ClearThisLevelBounds();
-    cdef->ClearGlobalBounds();
+    ForgetBounds(*cdef);
+}
+
+// Whoever asked for a box since the cycle began has kept the old one, here and all the way up.
+void GroupWalk::ForgetBounds(ComponentDefinition& cdef)
+{
+    cdef.ClearThisLevelBounds();
+    cdef.ClearGlobalBounds();
     walks_up++;
-    for (auto& ggeom : cdef->rendered_groups.All())
+    for (auto& ggeom : cdef.rendered_groups.All())
         for (auto above = ggeom->Parent();
              above && std::exchange(above->seen_by_walk, walks_up) != walks_up;
              above = above->Parent())
@@ -154,7 +160,7 @@ void GroupWalk::SetFacesEdges(
         for (auto& gdef : *subgroups)
             cdef->AddSubgroup(gdef);
     }
-    ContentArrived(cdef, true);
+    ForgetBounds(*cdef);
 
     geometry.topggeom->SetFlag(GroupGeometry::F_NEEDS_UPDATE, true);
     for (auto& ggeom : cdef->rendered_groups.All())
@@ -238,7 +244,8 @@ void GroupWalk::UpdateRendered(const Group& ggeom, Visibility visibility)
     if (auto old = ggeom->Th_RenderedGeometries(); old.geometries) {
         auto change = record_add_entities.find(old.version);
         if (ggeom->visibility == visibility && change != record_add_entities.end() &&
-            change->second.new_version == cdef->face_edge_definitions_version) {
+            change->second.new_version == cdef->face_edge_definitions_version &&
+            change->second.old_size == static_cast<int>(old.geometries->size())) {
             AbstractGeometryList removed;
             auto next = change->second.removes.begin();
             const auto end = change->second.removes.end();
@@ -305,7 +312,8 @@ void GroupWalk::UpdateChildren(const Group& ggeom)
             }
             auto child = std::make_shared<GroupGeometry>(
                 ggeom->geometry, entry, ggeom->matrix() * entry->original_matrix,
-                entry->material == geometry.default_material ? ggeom->material : entry->material,
+                !entry->material || entry->material->is_default_material ? ggeom->material
+                                                                         : entry->material,
                 ggeom->no_casts_shadows() || entry->no_casts_shadows,
                 ggeom->no_receives_shadows() || entry->no_receives_shadows,
                 ggeom->edges_hidden() || entry->AreEdgesHidden());

@@ -43,7 +43,7 @@ public:
                      std::optional<Visibility> visibility);
     void Flush();
     Definition FindCDef(std::optional<int> id); // made if it is missing: its content will come
-    // A definition has new content, recorded by the builder: its places follow.
+    // A definition has new content. ResumeWalking lets its places follow.
     void ContentArrived(const Definition& cdef, bool incremental);
     void RecordChange(IdentityToken old_version, UpdateCDef change);
     void ResumeWalking(const Definition& cdef);
@@ -72,6 +72,7 @@ public:
     void BuildEdgesProfile(GroupGeometry& ggeom);
 
 private:
+    void ForgetBounds(ComponentDefinition& cdef);
     void NewCookies();
     void ClearAll();
     void SettleWaiting();

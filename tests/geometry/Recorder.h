@@ -17,6 +17,7 @@ public:
         bool hidden = false;
     };
     std::map<int, Piece> pieces; // what the renderer holds, by name
+    bool takes_notes = true;     // of pieces; benchmarks don't measure that
     std::vector<std::string> calls;
     std::vector<std::shared_ptr<HSMaterial>> replaced;
     std::function<bool(const FaceGeometry&)> refuses; // can't be drawn
@@ -117,10 +118,10 @@ private:
             BBoxBuilder box;
             face.ForEachVertex(
                 [&](const Vector3d& v) { box.Add(static_cast<engine::Vector3>(v)); });
-            if (!face.Shared()) // it isn't in the index yet
-                face.SetBBox(box.GetBBox());
+            face.SetBBox(box.GetBBox());
             face.ls_index1 = ++recorder.last_name;
-            recorder.pieces[face.ls_index1];
+            if (recorder.takes_notes)
+                recorder.pieces[face.ls_index1];
             stat_fgeoms++;
             if (!ggeom->is_active_rec())
                 needs_default_texture_pos_update |= recorder.wants_default_texture_pos;
@@ -130,7 +131,8 @@ private:
     private:
         void Enter(const std::shared_ptr<AbstractGeometry>& geom)
         {
-            recorder.pieces[geom->ls_index1].geom = geom;
+            if (recorder.takes_notes)
+                recorder.pieces[geom->ls_index1].geom = geom;
         }
         Recorder& recorder;
         const std::shared_ptr<GroupGeometry> ggeom;
