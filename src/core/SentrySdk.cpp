@@ -31,7 +31,6 @@ namespace {
 
 constexpr size_t MAX_BREADCRUMBS = 100;
 constexpr float WAIT_BETWEEN_SENDS = 1, EXPONENTIAL_INCREASE = 2;
-constexpr double SEND_LIMIT = 10; // seconds: a dumb server may not hold up the end of the program
 
 std::atomic<bool> keeps_breadcrumbs = false; // only while there is someone to report to
 
@@ -157,7 +156,7 @@ void Send(const Reporter& state, const std::string& json)
                                              ",sentry_key=" + state.dsn->publicKey +
                                              ",sentry_secret=" + state.dsn->secretKey}};
     request.post = json;
-    const auto reply = Fetch(request, SEND_LIMIT);
+    const auto reply = Fetch(request, SentrySdk::send_limit);
     if (!reply.error.empty())
         throw std::runtime_error(reply.error);
     Log::Info("Reported to Sentry: " + std::string(reply.body.begin(), reply.body.end()));

@@ -16,6 +16,9 @@ struct SentrySdk {
     // Whether the last run ended for want of memory; true once.
     static bool CheckLastTimeWasMemoryError();
 
+    // Real seconds for one report: a server that never answers may not hold up the program's end.
+    static inline double send_limit = 10;
+
     // The error that was reported last, for the screen; any thread.
     static std::string LastSentErrorMessage();
     static void ClearLastSentErrorMessage();
