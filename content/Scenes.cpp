@@ -43,11 +43,11 @@ Ref<SceneObject> AddShape(std::string name, Ref<Transform> parent, Ref<Mesh> mes
     return shape;
 }
 
-void AddLight(Vector3 direction)
+void AddLight(Vector3 direction, Color color)
 {
     auto light = SceneObject::Create("Light");
     light->transform->SetLocalRotation(Look(direction));
-    light->Add<Light>();
+    light->Add<Light>()->color = color;
 }
 
 } // namespace
@@ -55,7 +55,8 @@ void AddLight(Vector3 direction)
 ENGINE_SCENE("Loader", [] {
     SceneObject::Create("SceneLoader")->Add<SceneLoader>();
     AddShape("dodecahedron", {}, MakeDodecahedron(0.35f), {1, 1, 1, 1});
-    AddLight({0.3f, -0.7f, 1});
+    AddLight({0.8f, -0.9f, 0.7f}, {1, 0.95f, 0.85f, 1}); // the lamp
+    AddLight({-1, 0.3f, 0.6f}, {0.35f, 0.45f, 0.9f, 1}); // what the sky gives the other side
 })
 
 ENGINE_SCENE("Scene 1", [] {
@@ -66,5 +67,5 @@ ENGINE_SCENE("Scene 1", [] {
         AddShape("Floor", studio->transform, Resource<Mesh>("Quad"), {0.6f, 0.6f, 0.62f, 1});
     floor->transform->SetLocalRotation(Euler({90, 0, 0}));
     floor->transform->SetLocalScale({20, 20, 1});
-    AddLight({0.3f, -1, 0.5f});
+    AddLight({0.3f, -1, 0.5f}, {1, 1, 1, 1});
 })
