@@ -3,65 +3,175 @@
 #include <algorithm>
 #include <stdexcept>
 #include <utility>
+#include <vector>
 
-RecursiveRwLock::Reader* RecursiveRwLock::FindMine()
+// ── What this thread reads ──
+
+namespace {
+
+struct Reading {
+    const RecursiveRwLock* lock;
+    int depth;
+};
+thread_local std::vector<Reading> readings; // two at most, as a rule
+
+Reading* Mine(const RecursiveRwLock* lock)
 {
-    const auto me = std::this_thread::get_id();
-    auto found = std::find_if(readers.begin(), readers.end(),
-                              [me](const Reader& reader) { return reader.thread == me; });
-    return found == readers.end() ? nullptr : &*found;
+    auto found = std::find_if(readings.begin(), readings.end(),
+                              [lock](const Reading& reading) { return reading.lock == lock; });
+    return found == readings.end() ? nullptr : &*found;
 }
 
-bool RecursiveRwLock::MayWrite() const
+} // namespace
+
+bool RecursiveRwLock::HeldForReading() const
 {
-    return write_depth == 0 && readers.empty();
+    return Mine(this) || HeldForWriting();
 }
 
-bool RecursiveRwLock::MayStartReading() const
+// ── Readers ──
+
+bool RecursiveRwLock::TryEnter()
 {
-    return write_depth == 0 && waiting_writers == 0;
+    std::uint32_t now = readers.load(std::memory_order_relaxed);
+    while (!(now & CLOSED))
+        if (readers.compare_exchange_weak(now, now + 1, std::memory_order_acquire))
+            return true;
+    return false;
+}
+
+void RecursiveRwLock::lock_shared()
+{
+    if (auto* mine = Mine(this)) {
+        ++mine->depth;
+        return;
+    }
+    readings.reserve(readings.size() + 1); // so that nothing can fail once the lock is taken
+    if (!TryEnter()) {
+        std::unique_lock hold(inner);
+        if (WritesAlready()) {
+            ++read_in_write_depth;
+            return;
+        }
+        auto may_start = [this] { return write_depth == 0 && waiting_writers == 0; };
+        if (!may_start()) {
+            const unsigned since = admissions;
+            ++waiting_readers;
+            changed.wait(hold,
+                         [&] { return may_start() || (write_depth == 0 && admissions != since); });
+            --(admissions == since ? waiting_readers : admitted_readers);
+        }
+        ++readers;
+    }
+    readings.push_back({this, 1});
+}
+
+bool RecursiveRwLock::try_lock_shared()
+{
+    if (auto* mine = Mine(this)) {
+        ++mine->depth;
+        return true;
+    }
+    readings.reserve(readings.size() + 1);
+    if (TryEnter()) {
+        readings.push_back({this, 1});
+        return true;
+    }
+    std::lock_guard hold(inner);
+    if (!WritesAlready())
+        return false;
+    ++read_in_write_depth;
+    return true;
+}
+
+void RecursiveRwLock::unlock_shared()
+{
+    if (auto* mine = Mine(this)) {
+        if (--mine->depth > 0)
+            return;
+        *mine = readings.back();
+        readings.pop_back();
+        if (readers.fetch_sub(1, std::memory_order_release) != CLOSED + 1)
+            return;
+        { // A writer is either asleep by now or will still look.
+            std::lock_guard hold(inner);
+        }
+        changed.notify_all();
+        return;
+    }
+    std::lock_guard hold(inner);
+    if (!WritesAlready() || read_in_write_depth == 0)
+        throw std::logic_error("RecursiveRwLock: unlocked by a thread that doesn't read");
+    --read_in_write_depth;
+}
+
+// ── Writers ──
+
+bool RecursiveRwLock::WritesAlready() const
+{
+    return write_depth > 0 && writer == std::this_thread::get_id();
+}
+
+bool RecursiveRwLock::HeldForWriting() const
+{
+    std::lock_guard hold(inner);
+    return WritesAlready();
+}
+
+void RecursiveRwLock::StartWriting()
+{
+    writer = std::this_thread::get_id();
+    write_depth = 1;
 }
 
 void RecursiveRwLock::lock()
 {
     std::unique_lock hold(inner);
-    const auto me = std::this_thread::get_id();
-    if (write_depth == 0 || writer != me) {
-        if (FindMine())
-            throw std::logic_error("RecursiveRwLock: writing within reading");
-        ++waiting_writers;
-        changed.wait(hold, [this] { return MayWrite(); });
-        --waiting_writers;
-        writer = me;
+    if (WritesAlready()) {
+        ++write_depth;
+        return;
     }
-    ++write_depth;
+    if (Mine(this))
+        throw std::logic_error("RecursiveRwLock: writing within reading");
+    ++waiting_writers;
+    readers |= CLOSED;
+    changed.wait(hold, [this] { return MayWrite(); });
+    --waiting_writers;
+    StartWriting();
 }
 
 bool RecursiveRwLock::try_lock()
 {
     std::lock_guard hold(inner);
-    const auto me = std::this_thread::get_id();
-    if (write_depth == 0 || writer != me) {
-        if (FindMine())
-            throw std::logic_error("RecursiveRwLock: writing within reading");
-        if (!MayWrite())
-            return false;
-        writer = me;
+    if (WritesAlready()) {
+        ++write_depth;
+        return true;
     }
-    ++write_depth;
+    if (Mine(this))
+        throw std::logic_error("RecursiveRwLock: writing within reading");
+    if (write_depth > 0)
+        return false;
+    std::uint32_t now = readers;
+    do
+        if (now & ~CLOSED)
+            return false;
+    while (!readers.compare_exchange_weak(now, CLOSED));
+    StartWriting();
     return true;
 }
 
 void RecursiveRwLock::unlock()
 {
     std::unique_lock hold(inner);
-    if (write_depth == 0 || writer != std::this_thread::get_id())
+    if (!WritesAlready())
         throw std::logic_error("RecursiveRwLock: unlocked by a thread that doesn't write");
     if (write_depth == 1 && read_in_write_depth > 0)
         throw std::logic_error("RecursiveRwLock: writing ended before the reading within it");
     if (--write_depth > 0)
         return;
     writer = {};
+    if (waiting_writers == 0)
+        readers &= ~CLOSED;
     hold.unlock();
     changed.notify_all();
 }
@@ -69,8 +179,7 @@ void RecursiveRwLock::unlock()
 void RecursiveRwLock::LetReadersIn()
 {
     std::unique_lock hold(inner);
-    const auto me = std::this_thread::get_id();
-    if (write_depth != 1 || writer != me || read_in_write_depth > 0)
+    if (!WritesAlready() || write_depth > 1 || read_in_write_depth > 0)
         throw std::logic_error("RecursiveRwLock: only a writer that holds it once lets readers in");
     if (waiting_readers == 0)
         return;
@@ -82,79 +191,5 @@ void RecursiveRwLock::LetReadersIn()
     changed.notify_all();
     changed.wait(hold, [this] { return admitted_readers == 0 && MayWrite(); });
     --waiting_writers;
-    writer = me;
-    write_depth = 1;
-}
-
-void RecursiveRwLock::TakeForReading(Reader* mine)
-{
-    if (mine)
-        ++mine->depth;
-    else
-        readers.push_back({std::this_thread::get_id(), 1});
-}
-
-void RecursiveRwLock::lock_shared()
-{
-    std::unique_lock hold(inner);
-    if (write_depth > 0 && writer == std::this_thread::get_id()) {
-        ++read_in_write_depth;
-        return;
-    }
-    if (!FindMine() && !MayStartReading()) {
-        const unsigned since = admissions;
-        ++waiting_readers;
-        changed.wait(
-            hold, [&] { return MayStartReading() || (write_depth == 0 && admissions != since); });
-        --(admissions == since ? waiting_readers : admitted_readers);
-    }
-    TakeForReading(FindMine());
-}
-
-bool RecursiveRwLock::try_lock_shared()
-{
-    std::lock_guard hold(inner);
-    if (write_depth > 0 && writer == std::this_thread::get_id()) {
-        ++read_in_write_depth;
-        return true;
-    }
-    auto* mine = FindMine();
-    if (!mine && !MayStartReading())
-        return false;
-    TakeForReading(mine);
-    return true;
-}
-
-void RecursiveRwLock::unlock_shared()
-{
-    std::unique_lock hold(inner);
-    if (write_depth > 0 && writer == std::this_thread::get_id() && read_in_write_depth > 0) {
-        --read_in_write_depth;
-        return;
-    }
-    auto* mine = FindMine();
-    if (!mine)
-        throw std::logic_error("RecursiveRwLock: unlocked by a thread that doesn't read");
-    if (--mine->depth > 0)
-        return;
-    *mine = readers.back();
-    readers.pop_back();
-    hold.unlock();
-    changed.notify_all();
-}
-
-bool RecursiveRwLock::HeldForWriting() const
-{
-    std::lock_guard hold(inner);
-    return write_depth > 0 && writer == std::this_thread::get_id();
-}
-
-bool RecursiveRwLock::HeldForReading() const
-{
-    std::lock_guard hold(inner);
-    const auto me = std::this_thread::get_id();
-    if (write_depth > 0)
-        return writer == me;
-    return std::any_of(readers.begin(), readers.end(),
-                       [me](const Reader& reader) { return reader.thread == me; });
+    StartWriting();
 }

@@ -6,10 +6,11 @@
 // The names are those of the standard library, so that std::shared_lock and std::unique_lock guard
 // it. Both must end on the thread that took them.
 
+#include <atomic>
 #include <condition_variable>
+#include <cstdint>
 #include <mutex>
 #include <thread>
-#include <vector>
 
 class RecursiveRwLock {
 public:
@@ -27,18 +28,19 @@ public:
     bool HeldForReading() const; // by this thread; true for its writer too
 
 private:
-    struct Reader {
-        std::thread::id thread;
-        int depth;
-    };
-    Reader* FindMine();
-    bool MayWrite() const;
-    bool MayStartReading() const;
-    void TakeForReading(Reader* mine);
+    bool TryEnter();
+    bool WritesAlready() const; // this thread
+    bool NobodyReads() const { return (readers & ~CLOSED) == 0; }
+    bool MayWrite() const { return write_depth == 0 && NobodyReads(); }
+    void StartWriting();
+
+    // How many threads read. As long as no writer holds the lock or waits for it, readers come and
+    // go by this number alone; CLOSED sends them to the mutex.
+    static constexpr std::uint32_t CLOSED = 1u << 31;
+    std::atomic<std::uint32_t> readers = 0;
 
     mutable std::mutex inner; // guards all that follows; held for a few instructions only
     std::condition_variable changed;
-    std::vector<Reader> readers; // a handful at most
     std::thread::id writer;
     int write_depth = 0;
     int read_in_write_depth = 0;

@@ -114,3 +114,30 @@ TEST(RecursiveRwLock, LetsWaitingReadersInBetweenTwoStepsOfAWriter)
     for (auto& reader : readers)
         reader.join();
 }
+
+TEST(RecursiveRwLock, SeveralWritersAndReadersTakeTurns)
+{
+    RecursiveRwLock lock;
+    int guarded = 0;
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 6; ++i)
+        threads.emplace_back([&, i] {
+            for (int round = 0; round < 1000; ++round)
+                if (i < 2) {
+                    std::unique_lock writing(lock);
+                    ++guarded;
+                    lock.LetReadersIn();
+                    ++guarded;
+                } else if (i == 2) {
+                    if (std::unique_lock writing(lock, std::try_to_lock); writing)
+                        EXPECT_LE(guarded, 4000);
+                } else {
+                    std::shared_lock reading(lock);
+                    std::shared_lock again(lock);
+                    EXPECT_LE(guarded, 4000);
+                }
+        });
+    for (auto& thread : threads)
+        thread.join();
+    EXPECT_EQ(guarded, 4000);
+}
