@@ -1,5 +1,5 @@
 #pragma once
-// Video files played into a texture.
+// Video files played into a texture, without their sound.
 
 #include "engine/frame/Event.h"
 #include "engine/gpu/Texture.h"
@@ -8,12 +8,21 @@ namespace engine {
 
 class VideoPlayer : public Component {
 public:
+    VideoPlayer();
+    ~VideoPlayer() override;
     std::string file;
     bool loop = true;
-    void Play();
-    void Stop();
-    Ref<Texture> Picture() const;
-    Event<> on_prepared; // any thread: the first picture is there
+    void Play();                  // from the start
+    void Stop();                  // the picture stays
+    Ref<Texture> Picture() const; // the one that belongs to this time; none before the first
+    Event<> on_prepared;          // any thread: the first picture is there
+    void OnFrame() override;
+    void OnDisabled() override;
+
+private:
+    struct Film;
+    std::shared_ptr<Film> film; // while it plays
+    mutable Owned<Texture> texture;
 };
 
 } // namespace engine

@@ -230,6 +230,10 @@ void RunClock()
     for (Waiter* waiter : time.waiters)
         waiter->change->notify_all();
 }
+bool ClockRuns()
+{
+    return TheTime().runs;
+}
 void AdvanceClock(double seconds)
 {
     auto& time = TheTime();

@@ -7,6 +7,7 @@ namespace engine::inner {
 
 // Time runs by itself from now on, starting at what the clock shows. Before that it is driven.
 void RunClock();
+bool ClockRuns();
 void AdvanceClock(double seconds); // driven: moves the time and wakes all whose waits are over
 void SetDate(std::chrono::system_clock::time_point date); // what Clock::Date shows now
 // Waits in real time until no background thread has work left. false: some still had after that

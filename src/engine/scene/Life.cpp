@@ -266,9 +266,12 @@ void Life::Sync(Component& component)
     if (state.hosts_tasks && !there())
         StopTasksOf(component);
 }
+void (*about_to_stop)(Component& component) = nullptr;
 void Life::Stop(Component& component)
 {
     component.state.running = false;
+    if (about_to_stop)
+        about_to_stop(component);
     StructureChanged();
     LeaveSeats(component, component.state.type->calls, component.state.type->order);
     Guarded([&] { component.OnDisabled(); });

@@ -97,6 +97,10 @@ private:
     bool left = false;
 };
 
+// Sound sets it: called before the callbacks of a component that is disabled or ends, so that no other
+// thread is inside it then.
+extern void (*about_to_stop)(Component& component);
+
 // frame implements it: ends the tasks that this component hosts.
 void StopTasksOf(Component& host);
 
