@@ -63,6 +63,9 @@ function(test_program program folder)
         target_precompile_headers(test_${program} REUSE_FROM pch)
         whole(test_${program} ${ARGN})
         target_link_libraries(test_${program} PRIVATE GTest::gmock GTest::gtest GTest::gtest_main)
+        if(NOT program MATCHES "^(engine_|core)")
+            target_link_libraries(test_${program} PRIVATE peers) # the scripted desktop
+        endif()
         gtest_discover_tests(test_${program} TEST_PREFIX "${program}." DISCOVERY_TIMEOUT 60
             PROPERTIES TIMEOUT 300 LABELS ${program})
     endif()
@@ -71,7 +74,7 @@ function(test_program program folder)
         target_include_directories(bench_${program} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
         target_precompile_headers(bench_${program} REUSE_FROM pch)
         whole(bench_${program} ${ARGN})
-        target_link_libraries(bench_${program} PRIVATE benchmark::benchmark benchmark::benchmark_main)
+        target_link_libraries(bench_${program} PRIVATE peers benchmark::benchmark benchmark::benchmark_main)
     endif()
 endfunction()
 

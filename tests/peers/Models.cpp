@@ -1,0 +1,218 @@
+#include "peers/Models.h"
+
+#include <algorithm>
+#include <functional>
+
+namespace peers {
+
+namespace {
+
+constexpr double INCHES = 39.37007874015748; // in a metre
+
+Json Corners(const std::array<Point, 2>& bounds)
+{
+    Json corners = Json::array();
+    for (const Point& p : bounds)
+        for (double value : {p.x, p.y, p.z})
+            corners.push_back(value * INCHES);
+    return corners;
+}
+
+const Json IDENTITY = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};
+
+Json StartUpdate()
+{
+    return {
+        {"cmd", "start_update"}, {"id_list", {0}}, {"v", Json::array()}, {"transform", IDENTITY}};
+}
+
+Json Config(const char* name, Json v)
+{
+    return {{"cmd", "setconfig"}, {"name", name}, {"v", std::move(v)}};
+}
+
+} // namespace
+
+std::vector<Frame> Model::AsUpdate() const
+{
+    std::vector<Frame> update{{StartUpdate(), {}}};
+    for (const Frame& frame : frames)
+        if (frame.record.at("cmd") == "setentities")
+            update.push_back(frame);
+    update.push_back({{{"cmd", "updatecomplete"}}, {}});
+    return update;
+}
+
+std::vector<Frame> Model::AsUpdate(int definition) const
+{
+    for (const Frame& frame : frames)
+        if (frame.record.at("cmd") == "setentities" && frame.record.value("id", 0) == definition)
+            return {{StartUpdate(), {}}, frame, {{{"cmd", "updatecomplete"}}, {}}};
+    return {};
+}
+
+int ModelWriter::AddMaterial(const std::string& name, uint32_t rgb, double alpha)
+{
+    const uint32_t bgr = (rgb & 0xff) << 16 | (rgb & 0xff00) | rgb >> 16;
+    names.push_back(name);
+    materials.push_back({{{"cmd", "material"},
+                          {"name", name},
+                          {"material_def",
+                           {{"display_name", name},
+                            {"alpha", alpha},
+                            {"color", bgr},
+                            {"width", -1},
+                            {"height", 0}}}},
+                         {}});
+    return static_cast<int>(names.size()) - 1;
+}
+
+int ModelWriter::AddMaterial(const std::string& name, uint32_t rgb, double alpha, Texture texture)
+{
+    const int index = AddMaterial(name, rgb, alpha);
+    Json& def = materials.back().record["material_def"];
+    def["width"] = texture.width * INCHES;
+    def["height"] = texture.height * INCHES;
+    def["pixel_width"] = texture.pixel_width;
+    def["pixel_height"] = texture.pixel_height;
+    Json record{{"cmd", "texture"}, {"name", name}};
+    record.update(texture.record);
+    textures.push_back({record, std::move(texture.bytes)});
+    return index;
+}
+
+ModelWriter::Definition& ModelWriter::AddDefinition(const std::string& name)
+{
+    auto definition = std::make_unique<Definition>();
+    definition->id = static_cast<int>(definitions.size());
+    definition->name = name;
+    definitions.push_back(std::move(definition));
+    return *definitions.back();
+}
+
+Counters ModelWriter::Count() const
+{
+    double faces = 0, edges = 0, groups = 0, bytes = 0;
+    for (const auto& definition : definitions) {
+        const auto counts = definition->content.Count();
+        faces += counts.faces;
+        edges += counts.edges;
+        groups += counts.groups;
+        bytes += static_cast<double>(definition->content.Payload().size());
+    }
+    // A definition counts as often as it is placed, and so does what it places.
+    double placed_faces = 0, placed_edges = 0, placed_groups = 0;
+    std::function<void(const Definition&)> place = [&](const Definition& definition) {
+        const auto counts = definition.content.Count();
+        placed_faces += counts.faces + counts.images;
+        placed_edges += counts.edges;
+        placed_groups += counts.groups + counts.images;
+        for (const auto& group : definition.content.Groups())
+            place(*definitions.at(static_cast<size_t>(group.definition)));
+    };
+    place(*definitions.at(0));
+    return {{"geometry faces", placed_faces},
+            {"geometry edges", placed_edges},
+            {"geometry groups", placed_groups},
+            {"model groups", groups},
+            {"model faces", faces},
+            {"model edges", edges},
+            {"model group bytes", bytes}};
+}
+
+std::array<Point, 2> ModelWriter::BoundsOf(const Definition& definition) const
+{
+    Entities all; // only to enclose points
+    const auto counts = definition.content.Count();
+    if (counts.faces + counts.edges > 0)
+        for (const Point& corner : definition.content.Bounds())
+            all.Enclose(corner);
+    for (const auto& group : definition.content.Groups()) {
+        const auto inner = BoundsOf(*definitions.at(static_cast<size_t>(group.definition)));
+        for (int corner = 0; corner < 8; corner++)
+            all.Enclose(group.place.Apply(
+                {inner[corner & 1].x, inner[corner >> 1 & 1].y, inner[corner >> 2].z}));
+    }
+    return all.Bounds();
+}
+
+Model ModelWriter::Finish() const
+{
+    Model model;
+    auto add = [&model](Json record, Bytes raw = {}) {
+        model.frames.push_back({std::move(record), std::move(raw)});
+    };
+    Json v = clear_values;
+    v.insert(v.begin(), definitions.size());
+    add({{"cmd", "clearmodel"},
+         {"id", 280000},
+         {"v", v},
+         {"transform", Corners(BoundsOf(*definitions.at(0)))}});
+    add({{"cmd", "materials"}, {"names", names}, {"transform", IDENTITY}});
+    model.frames.insert(model.frames.end(), materials.begin(), materials.end());
+    model.frames.insert(model.frames.end(), before_update.begin(), before_update.end());
+    add(StartUpdate());
+    for (const auto& definition : definitions) {
+        Json record{{"cmd", "setentities"},
+                    {"id", definition->id},
+                    {"name", definition->name},
+                    {"transform", Corners(BoundsOf(*definition))}};
+        if (definition->flags)
+            record["v"] = {definition->flags};
+        if (!definition->dyncomp.empty())
+            record["dyncomp"] = definition->dyncomp;
+        add(record, definition->content.Payload());
+    }
+    add({{"cmd", "modelcomplete"}, {"v", {textures.size()}}});
+    add(Config("length_format", {0}));
+    add(Config("allowed_actions", {1, 1, 1})); // the user may choose tools, and edges show
+    add(Config("snap_scale", {0.022}));
+    model.frames.insert(model.frames.end(), textures.begin(), textures.end());
+    add({{"cmd", "texturescomplete"}});
+    model.counters = Count();
+    return model;
+}
+
+Model MakeSquare()
+{
+    ModelWriter writer;
+    Entities& content = writer.AddDefinition("square").content;
+    content.AddPolygon({{{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}}});
+    return writer.Finish();
+}
+
+Model MakeBox(double height, const std::vector<Line>& more_edges)
+{
+    ModelWriter writer;
+    writer.clear_values = {0, 0, 1, 0};
+    Entities& content = writer.AddDefinition("box").content;
+    const Point a{0, 0, 0}, b{1, 0, 0}, c{1, 1, 0}, d{0, 1, 0};
+    const Point e{0, 0, height}, f{1, 0, height}, g{1, 1, height}, h{0, 1, height};
+    for (auto [from, to] : {Line{a, b}, Line{b, c}, Line{c, d}, Line{d, a}, Line{e, f}, Line{f, g},
+                            Line{g, h}, Line{h, e}, Line{a, e}, Line{b, f}, Line{c, g}, Line{d, h}})
+        content.AddEdge(from, to);
+    content.AddEdge({-0.617, -0.8, 0}, {-0.617, -0.8, 1.2345});
+    for (const Line& line : more_edges)
+        content.AddEdge(line[0], line[1]);
+    content.next_id = std::max(content.next_id, 21);
+    for (const Loop& side : {Loop{d, c, b, a}, Loop{e, f, g, h}, Loop{a, b, f, e}, Loop{b, c, g, f},
+                             Loop{c, d, h, g}, Loop{d, a, e, h}})
+        content.AddPolygon({side});
+    return writer.Finish();
+}
+
+Model ReadModel(const std::string& file)
+{
+    return {ReadFrames(file), {}};
+}
+
+Model MakeModel(const std::string& name, int size)
+{
+    if (name == "square")
+        return MakeSquare();
+    if (name == "box")
+        return MakeBox();
+    return ReadModel(name);
+}
+
+} // namespace peers

@@ -1,0 +1,75 @@
+#pragma once
+// Models made by code, as the records that a desktop streams.
+
+#include <array>
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "peers/Entities.h"
+#include "peers/Frames.h"
+
+namespace peers {
+
+// What the headset reports after a full load, by the names it uses.
+using Counters = std::map<std::string, double>;
+
+struct Model {
+    std::vector<Frame> frames; // from "clearmodel" to "texturescomplete"
+    Counters counters;
+
+    // The same content as a change of the model that is already there.
+    std::vector<Frame> AsUpdate() const;
+    // That of one definition; empty when the model has none of that id.
+    std::vector<Frame> AsUpdate(int definition) const;
+};
+
+// One face of a square metre.
+Model MakeSquare();
+
+// A cube with a loose edge beside it. Display scale 1; groups aren't opened natively.
+using Line = std::array<Point, 2>;
+Model MakeBox(double height = 1, const std::vector<Line>& more_edges = {});
+
+Model ReadModel(const std::string& file); // counters are unknown
+// By name; anything else is a file.
+Model MakeModel(const std::string& name, int size = 1);
+
+// Collects the parts of a model and puts their records in order.
+class ModelWriter {
+public:
+    struct Definition {
+        int id = 0;
+        std::string name;
+        Entities content;
+        int flags = 0; // 1: always faces the viewer
+        Json dyncomp = Json::array();
+    };
+    struct Texture {
+        double width = 1, height = 1; // metres
+        int pixel_width = 0, pixel_height = 0;
+        Json record = Json::object(); // further fields of "texture"
+        Bytes bytes;
+    };
+
+    int AddMaterial(const std::string& name, uint32_t rgb, double alpha = 1);
+    int AddMaterial(const std::string& name, uint32_t rgb, double alpha, Texture texture);
+    Definition& AddDefinition(const std::string& name); // the first one is the model's own, id 0
+
+    std::vector<double> clear_values{0, 0, 0, 2}; // tutorial, version, initial scale, support flags
+    std::vector<Frame> before_update;             // layers, scenes and the like
+
+    Model Finish() const;
+
+private:
+    Counters Count() const;
+    // With all that is placed in it; images aside.
+    std::array<Point, 2> BoundsOf(const Definition& definition) const;
+
+    std::vector<std::unique_ptr<Definition>> definitions;
+    std::vector<Frame> materials, textures;
+    Json names = Json::array();
+};
+
+} // namespace peers
