@@ -12,9 +12,7 @@ int main(int count, char** values)
     for (int signal : {SIGINT, SIGTERM})
         std::signal(signal, [](int) { engine::Frame::Quit(); });
     try {
-        StartOptions options = ReadArguments({values + 1, values + count});
-        options.window = true;
-        Program program(options);
+        Program program(ReadArguments({values + 1, values + count}));
         engine::Frame::Run();
         return 0;
     } catch (const std::exception& error) {

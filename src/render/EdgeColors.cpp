@@ -2,6 +2,8 @@
 
 #include <mutex>
 
+#include "engine/gpu/Shader.h"
+
 using namespace engine;
 
 namespace {
@@ -11,15 +13,10 @@ std::array<Vector4, 256> edge_colors_array{}; // under the lock
 
 } // namespace
 
-Vector4 LinearColor(Color color)
-{
-    return {ToLinear(color.r), ToLinear(color.g), ToLinear(color.b), color.a};
-}
-
 void SetEdgeColorByIndex(std::uint8_t index, Color color)
 {
     std::lock_guard hold(lock);
-    edge_colors_array[index] = LinearColor(color);
+    edge_colors_array[index] = LinearColor(color).linear;
 }
 
 std::array<Vector4, 256> EdgeColorsArray()

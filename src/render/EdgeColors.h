@@ -8,4 +8,3 @@
 
 void SetEdgeColorByIndex(std::uint8_t index, engine::Color color);
 std::array<engine::Vector4, 256> EdgeColorsArray(); // linear red, green, blue; alpha
-engine::Vector4 LinearColor(engine::Color color);

@@ -5,11 +5,14 @@
 #include <functional>
 #include <memory>
 
+#include <boost/describe/enum.hpp>
+
 #include "engine/gpu/Camera.h"
 
 class ShadowVSM : public engine::Component {
 public:
     enum class HighPrecisionMode { Full = 0, Half = 1, HalfOnAndroidOnly = 2 };
+    BOOST_DESCRIBE_NESTED_ENUM(HighPrecisionMode, Full, Half, HalfOnAndroidOnly)
     struct ShadowParameters {
         engine::Vector3 position{0}; // of the shadow camera
         engine::Quaternion rotation{1, 0, 0, 0};
@@ -21,7 +24,6 @@ public:
     class Increment {
     public:
         bool Step(); // false: that was the last one, and the new map is in use
-        void SetDepthCommandBuffer(engine::Ref<engine::CommandBuffer> commands);
 
     private:
         friend class ShadowVSM;
@@ -57,12 +59,18 @@ private:
     engine::Owned<engine::RenderTexture> render_back_target; // what the next map goes to
     engine::Owned<engine::SceneObject> shadow_camera;
     engine::Owned<engine::Material> blur_material;
-    float internal_scale = 1;
+    engine::Owned<engine::CommandBuffer> blits;
 
-    bool Prepare(const ShadowParameters& parameters);
-    void ComputeCascade(const ShadowParameters& parameters, int level,
-                        engine::Ref<engine::RenderTexture> target);
-    void Finish(engine::Ref<engine::RenderTexture> target);
+    bool Prepare(const ShadowParameters& parameters); // false: sizes that can't be
+    void ComputeCascade(const ShadowParameters& parameters, int level);
+    void Finish(const ShadowParameters& parameters); // the new map comes into use
+    void Blit(engine::Ref<engine::RenderTexture> source, engine::Ref<engine::RenderTexture> target,
+              const char* keyword, engine::Rect area = {0, 0, 1, 1});
+    engine::Owned<engine::RenderTexture> MakeBackTarget() const;
     template <class V>
-    void SetForShaders(engine::Prop name, const V& value);
+    void SetForShaders(const char* name, const V& value) const;
 };
+
+BOOST_DESCRIBE_STRUCT(ShadowVSM, (engine::Component),
+                      (blurShader, resolutionPC, resolutionAndroid, numCascades,
+                       firstCascadeLevelSize, depthOfShadowRange, highPrecisionMode))

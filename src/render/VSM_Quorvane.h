@@ -40,3 +40,4 @@ private:
     ShadowVSM::ShadowParameters GetShadowParameters(ZozeRevezu& renderer);
     void CaptureModelCoordinates();
 };
+BOOST_DESCRIBE_STRUCT(VSM_Quorvane, (engine::Component), ())

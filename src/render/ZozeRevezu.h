@@ -18,6 +18,12 @@
 class BigMeshes;
 class IModelFeed;
 
+// Marks a camera that shows the model though it is disabled, and draws only when it is told to.
+class IDrawsModel {
+public:
+    virtual ~IDrawsModel() = default;
+};
+
 class ZozeRevezu : public engine::Component {
 public:
     // --- set in the template ---
@@ -78,11 +84,16 @@ public:
 
     std::string DebugMeshInfo() const;
 
-    void OnCreated() override;
     void OnStart() override;
     void OnDestroyed() override;
 
+    struct State; // for the renderer's own sources: DrawnModel.h
+
 private:
-    struct State;
     std::unique_ptr<State> state;
 };
+BOOST_DESCRIBE_STRUCT(ZozeRevezu, (engine::Component),
+                      (faceOpaqueMaterial, faceTransparentMaterial, faceEarlyDepthMaterial,
+                       edgeMaterial, hqEdgeMaterial, profileEdgeMaterial, shadowVSMDepthShader,
+                       hsComputeShader, alternateStemColor, skippedContentFrameColor,
+                       meshCollidersPrefab))

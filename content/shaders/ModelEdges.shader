@@ -1,0 +1,44 @@
+// Standalone edges, from a list of segments. First as they are seen, then through faces.
+keywords H_EDGE_COLORS H_THICK_EDGE H_WITH_FADEOUT CUTPLANE_ENABLED
+default MProfileEdgeExtraThickness 1
+
+--common
+#include "ModelShared.glsl"
+#include "ModelLines.glsl"
+
+pass AS_SEEN
+cull off
+blend alpha
+--vertex
+uniform usamplerBuffer MEdgeVertices, MEdgeAnimCol;
+flat out uint color;
+flat out vec3 start;
+out vec3 local;
+
+void main()
+{
+#if defined(H_THICK_EDGE) && !defined(PASS_THROUGH_FACES)
+    int edge = gl_VertexID >> 3, number = gl_VertexID >> 1 & 3;
+#else
+    int edge = gl_VertexID >> 1, number = -1;
+#endif
+    uint word = texelFetch(MEdgeAnimCol, edge >> 1).x >> 16 * (edge & 1);
+    color = word & 255u;
+    uint animation = word >> 8 & 255u;
+    vec3 v1 = animated(uintBitsToFloat(texelFetch(MEdgeVertices, 2 * edge).xyz), animation);
+    vec3 v2 = animated(uintBitsToFloat(texelFetch(MEdgeVertices, 2 * edge + 1).xyz), animation);
+    start = v1;
+    local = (gl_VertexID & 1) == 0 ? v1 : v2;
+    vec3 from = (e_object_to_world * vec4(v1, 1.0)).xyz, to = (e_object_to_world * vec4(v2, 1.0)).xyz;
+    vec3 world = (gl_VertexID & 1) == 0 ? from : to;
+    gl_Position = line_on_top(e_view_projection * vec4(world, 1.0), world);
+    if (number >= 0)
+        gl_Position = beside(gl_Position, from, to, number, 0.75 * MProfileEdgeExtraThickness);
+}
+--fragment
+#include "ModelLinesFragment.glsl"
+
+pass THROUGH_FACES
+cull off
+blend alpha
+depth off

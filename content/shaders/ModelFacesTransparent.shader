@@ -1,0 +1,48 @@
+// Sides of the model's faces that let something through. MPostProcessFixAlpha fades them further.
+queue 3000
+keywords H_SHOW_EDGES H_HIGH_QUALITY H_ANIM_NO_BRANCH CUTPLANE_ENABLED
+default MPostProcessFixAlpha 1
+
+--common
+#include "ModelShared.glsl"
+#include "ModelFaces.glsl"
+
+pass TRANSPARENT_TWO_SIDED
+cull MCull
+blend premultiplied
+depth test
+--vertex
+#include "ModelFacesVertex.glsl"
+--fragment
+#include "ModelFacesMaterial.glsl"
+#include "Lighting.glsl"
+#include "Shadows.glsl"
+#include "ModelFacesLight.glsl"
+uniform float MPostProcessFixAlpha;
+layout(location = 0) out vec4 result;
+
+void main()
+{
+    cut_by_section_plane();
+    Side side = this_side();
+#if defined(PASS_DEPTH_PSEUDOOPAQUE_TWO_SIDED) || defined(PASS_DEPTH_FRONT_PSEUDOOPAQUE_BACK_CULLED)
+    result = vec4(0.0);
+#else
+    vec4 color = with_edges_and_fog(vec4(lit(side), side.color.a));
+    result = color * MPostProcessFixAlpha;
+#endif
+}
+
+// First the depth alone, then the colour where the depth is equal: nothing shines through from inside.
+pass DEPTH_PSEUDOOPAQUE_TWO_SIDED
+cull MCull
+color off
+
+pass PSEUDOOPAQUE_TWO_SIDED
+cull MCull
+blend premultiplied
+depth test
+
+pass DEPTH_FRONT_PSEUDOOPAQUE_BACK_CULLED
+cull back
+color off

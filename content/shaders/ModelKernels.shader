@@ -1,0 +1,194 @@
+// Work on the model's buffers that is done on the GPU.
+--common
+#include "ModelFaces.glsl"
+uniform int MStop; // so many threads have something to do
+
+// How much each vertex faces the sun, into its upper byte; and whether any vertex is animated.
+kernel RecomputeLightDirection
+--compute
+layout(local_size_x = 64) in;
+uniform vec4 MRevLightDirection;
+uniform int MFoundAnimFlagIndex;
+uniform usamplerBuffer MNormals;
+buffer MRWCompactVertices { uvec4 vertices[]; };
+buffer MRWFoundAnimFlag { int found[]; };
+
+void main()
+{
+    int i = int(e_thread);
+    if (i >= MStop)
+        return;
+    uint normal = texelFetch(MNormals, i).x;
+    float faces = dot(unpack_normal(normal), MRevLightDirection.xyz);
+    vertices[i].w = (vertices[i].w & 0xFFFFFFu) | uint(128.0 + faces) << 24;
+    if ((normal >> 9 & 127u) > 1u)
+        found[MFoundAnimFlagIndex] = 1;
+}
+
+// The normals as plain vectors, to be read back.
+kernel ReextractMesh2
+--compute
+layout(local_size_x = 64) in;
+uniform usamplerBuffer MNormals;
+buffer MOutput2 { float normals[]; };
+
+void main()
+{
+    int i = int(e_thread);
+    if (i >= MStop)
+        return;
+    vec3 n = unpack_normal(texelFetch(MNormals, i).x);
+    normals[3 * i] = n.x;
+    normals[3 * i + 1] = n.y;
+    normals[3 * i + 2] = n.z;
+}
+
+// ---- outlines ----
+
+kernel SetLocalCameraPos
+--compute
+layout(local_size_x = 1) in;
+uniform mat4 MWorldToLocalMatrix;
+buffer RWMLocalCameraPos { vec4 written[]; };
+
+void main()
+{
+    written[0] = MWorldToLocalMatrix * vec4(e_camera_position, 1.0);
+}
+
+// Keeps each candidate of whose two faces the eye sees different sides.
+kernel SelectProfileEdges
+--compute
+layout(local_size_x = 64) in;
+layout(std140) uniform CBuf_MLocalCameraPos { vec4 eye[128]; };
+uniform usamplerBuffer MEdgeVertices;
+buffer RWMArgsIndices { uint arguments[]; };
+buffer RWMSelectedProfiles { uint selected[]; };
+
+void main()
+{
+    int i = int(e_thread);
+    if (i >= MStop)
+        return;
+    uvec4 a = texelFetch(MEdgeVertices, 3 * i), b = texelFetch(MEdgeVertices, 3 * i + 1);
+    uvec4 c = texelFetch(MEdgeVertices, 3 * i + 2);
+    vec3 v1 = uintBitsToFloat(a.xyz), e = uintBitsToFloat(uvec3(b.yz, c.x));
+    float alpha = uintBitsToFloat(b.x), beta = uintBitsToFloat(c.y);
+
+    vec3 to_eye = eye[0].xyz - v1, size = abs(e);
+    vec2 seen; // along the edge, as the records were made
+    if (size.x > size.y && size.x > size.z)
+        seen = (to_eye - e * (to_eye.x / e.x)).yz;
+    else if (size.y > size.z)
+        seen = (to_eye - e * (to_eye.y / e.y)).zx;
+    else
+        seen = (to_eye - e * (to_eye.z / e.z)).xy;
+    if (!(abs(seen.y + alpha * seen.x) - beta * abs(seen.x - alpha * seen.y) > 0.0))
+        return;
+
+    uint at = atomicAdd(arguments[0], 8u) / 8u * 7u;
+    vec3 v2 = v1 + e;
+    selected[at] = a.x;
+    selected[at + 1u] = a.y;
+    selected[at + 2u] = a.z;
+    selected[at + 3u] = floatBitsToUint(v2.x);
+    selected[at + 4u] = floatBitsToUint(v2.y);
+    selected[at + 5u] = floatBitsToUint(v2.z);
+    selected[at + 6u] = c.z;
+}
+
+kernel DivideCountBy4
+--compute
+layout(local_size_x = 1) in;
+buffer RWMArgsIndices { uint arguments[]; };
+
+void main()
+{
+    arguments[0] /= 4u;
+}
+
+// ---- high-quality edges ----
+
+kernel InitializeMHashTable
+--compute
+layout(local_size_x = 64) in;
+buffer RWMHashTable { uvec4 table[]; };
+
+void main()
+{
+    if (int(e_thread) < MStop)
+        table[e_thread] = uvec4(0u);
+}
+
+// Lists the visible sides of all triangles as pairs of vertices, the one with the colour last. A side
+// that two triangles share is listed once.
+kernel ExtractRealEdgeIndices
+--compute
+layout(local_size_x = 64) in;
+uniform usamplerBuffer MTriangles, MCompactVertices, MNormals;
+uniform int MEdgeRenderingAccess, MEdgeRenderingRoom; // first word of border bytes; words to fill
+uniform int MEdgeRenderingMinValue; // 1: edges that always show, 2: hidden ones too
+buffer RWMArgsIndices { uint lines[]; };
+buffer RWMHashTable { uint table[]; };
+
+uint mixed(uint hash, uint value)
+{
+    hash = (hash ^ value) * 0x9E3779B1u;
+    return hash ^ hash >> 15;
+}
+
+uint hash_point(uvec3 p, uint hash)
+{
+    p = floatBitsToUint(uintBitsToFloat(p) + 0.0); // both zeros are equal
+    return mixed(mixed(mixed(hash, p.x), p.y), p.z);
+}
+
+bool first_of_its_kind(uint a, uint b, uint color)
+{
+    uvec3 pa = texelFetch(MCompactVertices, int(a)).xyz, pb = texelFetch(MCompactVertices, int(b)).xyz;
+    // Sums are the same in either direction.
+    uint place = hash_point(pa, 7u) + hash_point(pb, 7u) + color;
+    uint known_as = mixed(hash_point(pa, 77u) + hash_point(pb, 77u), color) | 1u;
+    place = mixed(place, 1u);
+    for (uint i = 0u; i < 64u; i++) {
+        uint there = atomicCompSwap(table[(place + i) & 0xFFFFFu], 0u, known_as);
+        if (there == 0u)
+            return true;
+        if (there == known_as)
+            return false;
+    }
+    return true; // the table is nearly full: rather twice than not at all
+}
+
+void add_side(uint from, uint to, uint flags, bool flipped)
+{
+    if ((flags & uint(MEdgeRenderingMinValue)) == 0u)
+        return;
+    uint colored = flipped ? from : to, other = flipped ? to : from;
+    uint color = texelFetch(MNormals, int(colored)).x >> 16 & 255u;
+    if (!first_of_its_kind(from, to, color))
+        return;
+    uint at = atomicAdd(lines[0], 2u) + 16u;
+    if (at + 2u > uint(MEdgeRenderingRoom)) {
+        atomicAdd(lines[0], 0xFFFFFFFEu);
+        return;
+    }
+    lines[at] = other;
+    lines[at + 1u] = colored;
+}
+
+void main()
+{
+    int i = int(e_thread);
+    if (i >= MStop)
+        return;
+    uint v1 = texelFetch(MTriangles, 3 * i).x, v2 = texelFetch(MTriangles, 3 * i + 1).x;
+    uint v3 = texelFetch(MTriangles, 3 * i + 2).x;
+    if (v1 == v2 && v2 == v3)
+        return; // hidden
+    uint borders = texelFetch(MTriangles, MEdgeRenderingAccess + i / 4).x >> 8 * (i & 3);
+    bool flipped = (borders & 64u) != 0u;
+    add_side(v1, v2, borders & 3u, flipped);
+    add_side(v2, v3, borders >> 2 & 3u, flipped);
+    add_side(v3, v1, borders >> 4 & 3u, flipped);
+}

@@ -1,0 +1,33 @@
+flat in uint color;
+flat in vec3 start;
+in vec3 local;
+uniform mediump sampler2DArray MDashedEdgePatterns;
+uniform float MDashedEdgePatterns_bias;
+uniform float MDashedEdgeScales[13];
+out vec4 result;
+
+void main()
+{
+#ifdef CUTPLANE_ENABLED
+    if (dot(CutPlane_StemPlanePos, vec4(local, 1.0)) < 0.0)
+        discard;
+#endif
+    float dash = 1.0;
+#ifndef NO_DASHES
+    if (color >= 243u) {
+        int slice = int(color) - 243;
+        float along = distance(local, start) * MDashedEdgeScales[slice];
+        dash = texture(MDashedEdgePatterns, vec3(along, 0.5, float(slice)), MDashedEdgePatterns_bias).r;
+        if (dash < 0.1)
+            discard;
+    }
+#endif
+    result = vec4(edge_color(color), dash);
+#ifdef PASS_THROUGH_FACES
+    result.a *= MEdgeWidth.w;
+#ifdef H_WITH_FADEOUT
+    vec3 far = local - MEdgeLocalCameraPos.xyz;
+    result.a *= clamp(1.0 - dot(far, far) * MEdgeLocalCameraPos.w, 0.0, 1.0);
+#endif
+#endif
+}

@@ -1,0 +1,32 @@
+#pragma once
+// The GPU's side of one big mesh: what its uploads go to. Main thread.
+
+#include "engine/gpu/Mesh.h"
+#include "render/Uploads.h"
+
+class ComputeBuffersUVQ final : public IMeshBuffers {
+public:
+    engine::Owned<engine::GpuBuffer> MCompactVertices; // faces: CompactVertex; edges: EdgeSegment
+    engine::Owned<engine::GpuBuffer> MNormals;         // faces
+    engine::Owned<engine::GpuBuffer> Qs;               // edges: colour and animation, two a word
+    engine::Owned<engine::GpuBuffer> texcoords;        // faces: Vector3x2
+    engine::Owned<engine::GpuBuffer> triangles;        // faces: indices, then border bytes
+    engine::Owned<engine::Mesh> mesh;                  // draws the faces; made by the renderer
+
+    int back_offset = 0; // faces: room for so many vertices
+    // Faces: byte offset of the border bytes in `triangles`; edges: how many there are.
+    int edges_count_or_borders_offset = 0;
+    int triangle_count = 0; // that are drawn
+
+    void AllocateVertices(int capacity) override;
+    void AllocateTriangles(int capacity) override;
+    void AllocateEdges(int capacity) override;
+    void Write(MeshBuffer buffer, std::size_t first_byte,
+               std::span<const std::uint8_t> bytes) override;
+    void SetTriangleCount(int triangles) override;
+    void SetEdgeCount(int edges) override { edges_count_or_borders_offset = edges; }
+
+private:
+    engine::GpuBuffer& At(MeshBuffer buffer) const;
+    void ConnectMesh();
+};

@@ -1,0 +1,276 @@
+#include "render/GeomGroup.h"
+
+#include <numeric>
+
+#include "core/CheckFinite.h"
+#include "geometry/GeomBkgndThread.h"
+#include "geometry/SourceMaterial.h"
+#include "render/TextureProjection.h"
+
+using namespace engine;
+
+namespace {
+
+constexpr int NO_MAP[] = {0, 1, 2, 3};
+constexpr int SINGLE_TRIANGLE[] = {0, 1, 2};
+constexpr int TWO_TRIANGLES[] = {0, 1, 2, 0, 2, 3};
+constexpr VisibleEdge SINGLE_TRIANGLE_EDGES[] = {
+    {0, 1, EdgeColor::Black}, {1, 2, EdgeColor::Black}, {2, 0, EdgeColor::Black}};
+constexpr VisibleEdge TWO_TRIANGLES_EDGES[] = {{0, 1, EdgeColor::Black},
+                                               {1, 2, EdgeColor::Black},
+                                               {2, 3, EdgeColor::Black},
+                                               {3, 0, EdgeColor::Black}};
+
+unsigned FlagsOf(const GroupGeometry& ggeom, bool uses_alt)
+{
+    unsigned flags = 0;
+    if (uses_alt)
+        flags |= AltStemColor;
+    if (ggeom.no_receives_shadows())
+        flags |= NoReceivesShadows;
+    if (ggeom.no_casts_shadows())
+        flags |= NoCastsShadows;
+    return flags;
+}
+
+// Whether three points of the loop turn as the renderer wants them.
+bool RunsClockwise(const Vector3d& normal, const Vector3d& a, const Vector3d& b, const Vector3d& c)
+{
+    return Vector3d::Dot(normal, Vector3d::Cross(b - a, c - a)) < 0;
+}
+
+} // namespace
+
+GeomGroup::GeomGroup(ModelFeed& feed, std::shared_ptr<GroupGeometry> group)
+    : feed(feed), large_sketch(*feed.meshes), ggeom(std::move(group)),
+      geometry(ggeom->geometry.lock()), transform(Matrix4x4(ggeom->matrix())),
+      reversed(Matrix4x4Extensions::NegativeDet(transform)),
+      uses_alt(ggeom->visibility == GroupGeometry::Visibility::Alternate),
+      face_flags(FlagsOf(*ggeom, uses_alt))
+{
+}
+
+void GeomGroup::MakeGeometries(AbstractGeometryList& rendered, const FaceEdgeList& definitions,
+                               std::size_t start)
+{
+    for (std::size_t i = start; i < definitions.size(); ++i) {
+        if (definitions[i]->IfFace()) {
+            auto face = std::make_shared<FaceGeometry>(
+                ggeom, std::static_pointer_cast<FaceDefinition>(definitions[i]));
+            rendered.at(i) = FillFaceMesh(*face) ? std::move(face) : nullptr;
+        } else {
+            rendered.at(i) = AddEdge(std::static_pointer_cast<EdgeDefinition>(definitions[i]));
+        }
+    }
+}
+
+std::shared_ptr<AbstractGeometry> GeomGroup::AddEdge(const std::shared_ptr<EdgeDefinition>& edge)
+{
+    Vector3 v1(transform * Vector4(Vector3(edge->v1), 1));
+    Vector3 v2(transform * Vector4(Vector3(edge->v2), 1));
+    if (!CheckFinite::IsFinite(v1) || !CheckFinite::IsFinite(v2))
+        return {};
+    auto leaf = std::make_shared<EdgeGeometry>(ggeom, edge);
+    leaf->SetBBox(BBox::Union(v1, v2));
+    EdgeColor color =
+        uses_alt ? EdgeColor::Alternate : EdgeColorInGroup(edge->GetEdgeMaterialIndex());
+    BigMeshes::Id id = large_sketch.Th_AddEdge(v1, v2, color);
+    leaf->ls_index1 = id.id1;
+    leaf->ls_index2 = id.id2;
+    ++stat_egeoms;
+    return leaf;
+}
+
+bool GeomGroup::FillFaceMesh(FaceGeometry& face_geom)
+{
+    const FaceDefinition& face = *face_geom.fdef;
+    std::optional<Shape> shape = ChooseShape(face);
+    if (!shape || !PlacePoints(*shape))
+        return false;
+
+    Vector3 normal = Normalized(PlaceDirection(Vector3(face.plane.normal)));
+    auto front_uvq = MakeUVQMatrix(face, *face.mat1, face.uv1.get());
+    auto back_uvq = MakeUVQMatrix(face, *face.mat2, face.uv2.get());
+    auto material = [&](const SourceMaterial& own) -> const SourceMaterial& {
+        return own.is_default_material ? *ggeom->material : own;
+    };
+    auto front = MaterialsOf(material(*face.mat1)).front;
+    auto back = MaterialsOf(material(*face.mat2)).back;
+    bool own_normals = ComputeCustomNormals(face, *shape, normal);
+    int zshift =
+        face.hs_face_zshift ? face.hs_face_zshift : feed.GroupZShift(*ggeom, geometry.get());
+    ++stat_fgeoms;
+
+    large_sketch.Th_StartAddFace(normal, front, back, face_flags, zshift);
+    BBoxBuilder box;
+    for (std::size_t i = 0; i < placed_points.size(); ++i) {
+        box.Add(placed_points[i]);
+        large_sketch.Th_AddVertex(placed_points[i], own_normals ? normals[i] : normal);
+    }
+    face_geom.SetBBox(box.GetBBox());
+
+    std::span<const VisibleEdge> edges;
+    if (ggeom->edges_hidden()) {
+        // none
+    } else if (shape->standard_edges) {
+        edges = shape->points.size() == 3 ? std::span<const VisibleEdge>(SINGLE_TRIANGLE_EDGES)
+                                          : std::span<const VisibleEdge>(TWO_TRIANGLES_EDGES);
+    } else {
+        EnumVisibleEdges(face, *shape);
+        edges = visible_edges;
+    }
+    large_sketch.Th_AddTriangulation(shape->triangulation, reversed, edges);
+    large_sketch.Th_AddTextureCoord(front_uvq, back_uvq);
+    BigMeshes::Id id = large_sketch.Th_FaceComplete();
+    face_geom.ls_index1 = id.id1;
+    face_geom.ls_index2 = id.id2;
+    return true;
+}
+
+// ------------------------------------------------------------------ shape
+
+std::optional<GeomGroup::Shape> GeomGroup::ChooseShape(const FaceDefinition& face)
+{
+    if (face.custom_mesh)
+        return CustomShape(*face.custom_mesh);
+
+    int n = face.loop.Length();
+    if ((n == 3 || n == 4) && face.holes.empty()) {
+        const Vector3d& normal = face.plane.normal;
+        std::span<const Vector3d> p = face.loop.Vertices();
+        if (RunsClockwise(normal, p[0], p[1], p[2]) &&
+            (n == 3 || RunsClockwise(normal, p[0], p[2], p[3]))) {
+            for (int i = 0; i < n; ++i)
+                few_points[i] = Vector3(p[i]);
+            return Shape{std::span(few_points).first(n),
+                         n == 3 ? std::span<const int>(SINGLE_TRIANGLE)
+                                : std::span<const int>(TWO_TRIANGLES),
+                         NO_MAP, !face.loop.HasCustomEdgeFlags()};
+        }
+    }
+    const FaceTriangulation* found = feed.Triangulate(face);
+    if (!found)
+        return {};
+    return Shape{found->v_list, found->triangulation, found->v_map};
+}
+
+std::optional<GeomGroup::Shape> GeomGroup::CustomShape(const FaceDefinition::CustomMesh& mesh)
+{
+    custom_triangulation.clear();
+    for (int corner : mesh.triangles) { // from 1, negative for a side that isn't drawn
+        std::int64_t point = std::abs(std::int64_t(corner)) - 1;
+        if (point < 0 || point >= std::int64_t(mesh.points.size()))
+            return {};
+        custom_triangulation.push_back(int(point));
+    }
+    return Shape{mesh.points, custom_triangulation, {}};
+}
+
+bool GeomGroup::PlacePoints(const Shape& shape)
+{
+    placed_points.clear();
+    for (Vector3 point : shape.points) {
+        placed_points.emplace_back(transform * Vector4(point, 1));
+        if (!CheckFinite::IsFinite(placed_points.back()))
+            return false;
+    }
+    return true;
+}
+
+void GeomGroup::EnumVisibleEdges(const FaceDefinition& face, const Shape& shape)
+{
+    using Loop = FaceDefinition::Loop;
+    visible_edges.clear();
+    if (face.custom_mesh) {
+        EdgeColor color = uses_alt ? EdgeColor::Alternate : EdgeColorInGroup(0);
+        const std::vector<int>& corners = face.custom_mesh->triangles;
+        for (int i = 0; i + 2 - i % 3 < int(corners.size()); ++i)
+            if (corners[i] > 0)
+                visible_edges.push_back({shape.triangulation[i],
+                                         shape.triangulation[i % 3 == 2 ? i - 2 : i + 1], color});
+        return;
+    }
+    int base = 0;
+    face.ForEachLoop([&](const Loop& loop) {
+        int n = loop.Length();
+        for (int step = 0; step < n; ++step) {
+            int k = step == 0 ? n - 1 : step - 1; // the closing edge comes first
+            int drawn = loop.EdgeDrawnAndProfileFlags(k);
+            if (drawn != 0 && uses_alt)
+                continue;
+            EdgeColor color = drawn == Loop::EDGE_NOT_DRAWN ? EdgeColor::SoftRegularDash
+                              : drawn != 0                  ? EdgeColor::HiddenShortDash
+                              : uses_alt                    ? EdgeColor::Alternate
+                                         : EdgeColorInGroup(loop.EdgeMaterialColorIndex(k));
+            visible_edges.push_back(
+                {shape.v_map[base + k], shape.v_map[base + (k + 1) % n], color});
+        }
+        base += n;
+    });
+}
+
+bool GeomGroup::ComputeCustomNormals(const FaceDefinition& face, const Shape& shape, Vector3 normal)
+{
+    if (shape.v_map.empty())
+        return false;
+    bool any = false;
+    int base = 0;
+    face.ForEachLoop([&](const FaceDefinition::Loop& loop) {
+        if (loop.HasCustomNormals()) {
+            if (!any)
+                normals.assign(shape.points.size(), normal);
+            any = true;
+            for (int j = 0; j < loop.Length(); ++j)
+                if (auto own = loop.CustomNormal(j))
+                    if (Vector3 placed = Normalized(PlaceDirection(*own)); placed != Vector3(0))
+                        normals[shape.v_map[base + j]] = placed;
+        }
+        base += loop.Length();
+    });
+    return any;
+}
+
+// ------------------------------------------------------------------ materials
+
+const GeomGroup::SideMaterials& GeomGroup::MaterialsOf(const SourceMaterial& source)
+{
+    for (const SideMaterials& known : materials)
+        if (known.source == &source)
+            return known;
+    auto& mutable_source = const_cast<SourceMaterial&>(source);
+    materials.push_back({&source, mutable_source.GetHSMaterial(uses_alt, false),
+                         mutable_source.GetHSMaterial(uses_alt, true)});
+    return materials.back();
+}
+
+EdgeColor GeomGroup::EdgeColorInGroup(int color_index)
+{
+    if (color_index != 0)
+        return EdgeColor(color_index);
+    if (!edge_color)
+        edge_color = geometry && geometry->bkgnd_thread
+                         ? EdgeColor(geometry->bkgnd_thread->Th_GetEdgeColorIndex(ggeom->material))
+                         : EdgeColor::Black;
+    return *edge_color;
+}
+
+std::optional<Matrix4x4> GeomGroup::MakeUVQMatrix(const FaceDefinition& face,
+                                                  const SourceMaterial& material, const FaceUV* uv)
+{
+    if (material.is_default_material && !ggeom->material->has_texture)
+        return {};
+    auto m = MakeUVQMatrixTex(face, uv, *ggeom, needs_default_texture_pos_update);
+    if (!m)
+        return {};
+    if (!inverse_for_uvq)
+        inverse_for_uvq = glm::inverse(transform);
+    *m = *m * *inverse_for_uvq;
+    Vector4 q = Row(*m, 2);
+    if (q.x * q.x + q.y * q.y + q.z * q.z > 1e-9f || q.w == 1)
+        return m;
+    if (std::abs(q.w) < 3e-5f)
+        (*m)[3][2] = 1;
+    else
+        *m /= q.w;
+    return m;
+}

@@ -1,0 +1,187 @@
+#include "render/ModelFeed.h"
+
+#include "geometry/AbstractGeometry.h"
+#include "geometry/GeomBkgndThread.h"
+#include "geometry/Geometry.h"
+#include "render/EdgeColors.h"
+#include "render/GeomGroup.h"
+
+using namespace engine;
+
+std::unique_ptr<IGroupFeed> ModelFeed::Th_FeedGroup(std::shared_ptr<GroupGeometry> ggeom)
+{
+    return std::make_unique<GeomGroup>(*this, std::move(ggeom));
+}
+
+void ModelFeed::Th_Remove(int ls_index1, std::uint16_t ls_index2)
+{
+    meshes->Th_Remove({ls_index1, ls_index2});
+}
+
+void ModelFeed::Th_HideTemporarily(int ls_index1, std::uint16_t ls_index2)
+{
+    meshes->Th_HideTemporarily({ls_index1, ls_index2});
+}
+
+void ModelFeed::Th_UnhideAll()
+{
+    meshes->Th_UnhideAll();
+}
+
+void ModelFeed::Th_SetAnimation(int ls_index1, std::uint16_t ls_index2, std::uint8_t anim)
+{
+    meshes->Th_SetAnimation({ls_index1, ls_index2}, anim);
+}
+
+void ModelFeed::Th_ExtractMeshMinimal(std::span<const Name> names, std::vector<Vector3>& vertices,
+                                      std::vector<int>& triangles, std::vector<int>& stems)
+{
+    std::vector<BigMeshes::Id> ids;
+    for (Name name : names)
+        ids.push_back({name.ls_index1, name.ls_index2});
+    meshes->Th_ExtractMeshMinimal(ids, vertices, triangles, stems);
+}
+
+void ModelFeed::Th_ReplaceMaterialsStart(
+    const std::vector<std::shared_ptr<HSMaterial>>& old_materials)
+{
+    meshes->Th_ReplaceMaterialsStart({old_materials.begin(), old_materials.end()});
+}
+
+bool ModelFeed::Th_RemoveFaceIfReplacedMaterial(int ls_index1, std::uint16_t ls_index2)
+{
+    return meshes->Th_RemoveFaceIfReplacedMaterial({ls_index1, ls_index2});
+}
+
+void ModelFeed::Th_ReplaceMaterialsDone()
+{
+    meshes->Th_ReplaceMaterialsDone();
+}
+
+int ModelFeed::Th_BuildEdgesProfile(const GroupGeometry& ggeom)
+{
+    profile_builder.Start();
+    const Matrix4x4d& m = ggeom.matrix();
+    std::vector<Vector3> corners;
+    for (const auto& leaf : *ggeom.Th_RenderedGeometries().geometries) {
+        const FaceDefinition* face = leaf ? leaf->Definition().IfFace() : nullptr;
+        if (!face)
+            continue;
+        // The normal of the placed plane, not the placed normal: they differ under uneven scale.
+        Vector3 normal(static_cast<const FaceGeometry&>(*leaf).GetLocalPlane().normal);
+        face->ForEachLoop([&](const FaceDefinition::Loop& loop) {
+            corners.clear();
+            for (const Vector3d& corner : loop)
+                corners.emplace_back(Vector3(m.MultiplyPoint(corner)));
+            for (int k = loop.Length() - 1; k >= 0; --k) {
+                if (loop.EdgeNoProfile(k))
+                    continue;
+                profile_builder.AddEdge(corners[k], corners[(k + 1) % corners.size()], normal,
+                                        std::uint32_t(ggeom.hs_anim) << 8 |
+                                            loop.EdgeMaterialColorIndex(k));
+            }
+        });
+    }
+    return profile_builder.Finish(meshes->profiles);
+}
+
+void ModelFeed::Th_UnregisterEdgesProfile(int registration)
+{
+    meshes->profiles.Unregister(registration);
+}
+
+void ModelFeed::Th_ClearEdgesProfileBuilder()
+{
+    profile_builder.Clear();
+}
+
+void ModelFeed::Th_Flush()
+{
+    meshes->Th_Flush();
+}
+
+void ModelFeed::Th_FlushAfterAnimate()
+{
+    meshes->Th_Flush();
+}
+
+void ModelFeed::Th_SetEdgeColorByIndex(int index, Color color)
+{
+    SetEdgeColorByIndex(std::uint8_t(index), color);
+}
+
+std::uint8_t ModelFeed::GuessZShifts(std::uint32_t random) const
+{
+    return std::uint8_t(BigMeshes::GuessZShifts(random));
+}
+
+void ModelFeed::SetHighQuality(bool on)
+{
+    if (renderer)
+        renderer->SetHighQuality(on);
+}
+
+void ModelFeed::SetActiveEdgeStyle(const EdgeStyle& style)
+{
+    if (renderer)
+        renderer->SetActiveEdgeStyle(style);
+}
+
+void ModelFeed::SetGlobalAmbientLight(float ambient, float contrast)
+{
+    if (renderer)
+        renderer->SetGlobalAmbientLight(ambient, contrast);
+}
+
+void ModelFeed::SetFastSSAO(float strength)
+{
+    if (renderer)
+        renderer->SetFastSSAO(strength);
+}
+
+const FaceTriangulation* ModelFeed::Triangulate(const FaceDefinition& face)
+{
+    auto hash = std::uint32_t(reinterpret_cast<std::uintptr_t>(&face) >> 4);
+    CacheEntry& entry =
+        triangulation_cache[((hash >> 9) - hash) & (SIZE_OF_TRIANGULATION_CACHE - 1)];
+    if (entry.shape == face.shape)
+        return &entry.triangulation;
+    if (!triangulator)
+        triangulator.emplace();
+    std::vector<TriangulatorTess::Loop> loops;
+    face.ForEachLoop([&](const FaceDefinition::Loop& loop) { loops.push_back(loop.Vertices()); });
+    auto triangulation = triangulator->TriangulateFace(face.plane.normal, loops);
+    if (!triangulation)
+        return nullptr;
+    entry = {face.shape, std::move(*triangulation)};
+    return &entry.triangulation;
+}
+
+int ModelFeed::GroupZShift(GroupGeometry& ggeom, Geometry* geometry)
+{
+    // Ancestors without faces may not have theirs yet. Groups can lie very deep, hence no
+    // recursion.
+    std::vector<std::shared_ptr<GroupGeometry>> waiting;
+    for (auto group = ggeom.shared_from_this(); group && group->hs_zshift == 0;
+         group = group->Parent())
+        waiting.push_back(group);
+    for (; !waiting.empty(); waiting.pop_back())
+        waiting.back()->hs_zshift = std::uint8_t(ChooseZShift(*waiting.back(), geometry));
+    return ggeom.hs_zshift;
+}
+
+int ModelFeed::ChooseZShift(const GroupGeometry& ggeom, Geometry* geometry)
+{
+    if (ggeom.gdef->cdef->is_image)
+        return 1;
+    std::vector<int> taken;
+    for (auto above = ggeom.Parent(); above && taken.size() < 4; above = above->Parent())
+        taken.push_back(above->hs_zshift);
+    unsigned& counter = geometry && geometry->bkgnd_thread ? geometry->bkgnd_thread->counter_ggeoms
+                                                           : counter_without_geometry;
+    int level;
+    do
+        level = BigMeshes::GuessZShifts(counter++);
+    while (std::find(taken.begin(), taken.end(), level) != taken.end());
+    return level;
+}

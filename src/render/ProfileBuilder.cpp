@@ -1,0 +1,178 @@
+#include "render/ProfileBuilder.h"
+
+#include <cmath>
+#include <numbers>
+#include <tuple>
+
+using namespace engine;
+
+namespace {
+
+constexpr float ANGLE_EPSILON = 3e-5f;
+
+bool Less(Vector3 a, Vector3 b)
+{
+    return std::tie(a.x, a.y, a.z) < std::tie(b.x, b.y, b.z);
+}
+
+float SignedAngle(Vector3 a, Vector3 b, Vector3 axis)
+{
+    Vector3 side = glm::cross(a, axis);
+    return std::atan2(glm::dot(b, side) / glm::length(side), glm::dot(a, b));
+}
+
+// Along an edge, in two dimensions. The kernel that selects outlines projects in the same way.
+struct Projection {
+    explicit Projection(Vector3 e) : e(e)
+    {
+        Vector3 size = glm::abs(e);
+        dominant = size.x > size.y && size.x > size.z ? 0 : size.y > size.z ? 1 : 2;
+    }
+    Vector2 operator()(Vector3 v) const
+    {
+        v -= e * (v[dominant] / e[dominant]);
+        return {v[(dominant + 1) % 3], v[(dominant + 2) % 3]};
+    }
+    Vector3 e;
+    int dominant;
+};
+
+Vector2 UnitOrZero(Vector2 v)
+{
+    float length = glm::length(v);
+    return length > 1e-5f ? v / length : Vector2(0);
+}
+
+} // namespace
+
+std::size_t ProfileBuilder::HashEdge::operator()(const Edge& edge) const
+{
+    std::uint64_t hash = 0;
+    for (Vector3 v : {edge.v1, edge.v2})
+        for (int i = 0; i < 3; ++i) // + 0: both zeros are equal
+            hash = (hash ^ std::bit_cast<std::uint32_t>(v[i] + 0.0f)) * 0x9E3779B97F4A7C15u,
+            hash ^= hash >> 32;
+    return hash;
+}
+
+void ProfileBuilder::Start()
+{
+    places.clear();
+    edges.clear();
+}
+
+void ProfileBuilder::Clear()
+{
+    places = {};
+    edges = {};
+}
+
+void ProfileBuilder::AddEdge(Vector3 v1, Vector3 v2, Vector3 n, std::uint32_t edge_anim_mat)
+{
+    if (v1 == v2)
+        return;
+    if (Less(v1, v2)) {
+        std::swap(v1, v2);
+        n = -n; // so that n x (v2 - v1) still points into the face
+    }
+    auto [place, is_new] = places.try_emplace({v1, v2}, int(edges.size()));
+    if (is_new) {
+        edges.push_back({{v1, v2}, {n, Vector3(0), ONE_VECTOR, edge_anim_mat}});
+        return;
+    }
+    EdgeInfo& info = edges[place->second].second;
+    if (info.angle == ANGLE_OVERFLOW)
+        return;
+    if (info.angle == ONE_VECTOR) {
+        info.normal2 = n;
+        info.angle = TWO_VECTORS;
+        return;
+    }
+    // Keep the two outermost of the fan of faces.
+    Vector3 d = v2 - v1;
+    if (info.angle == TWO_VECTORS) {
+        info.angle = SignedAngle(info.normal1, info.normal2, d);
+        if (info.angle < 0) {
+            std::swap(info.normal1, info.normal2);
+            info.angle = -info.angle;
+        }
+    }
+    float s = SignedAngle(info.normal1, n, d);
+    if (s >= 0) {
+        if (s <= info.angle)
+            return;
+        info.normal2 = n;
+        info.angle = s;
+    } else {
+        info.normal1 = n;
+        info.angle -= s;
+    }
+    if (info.angle >= std::numbers::pi_v<float> - ANGLE_EPSILON)
+        info.angle = ANGLE_OVERFLOW;
+}
+
+ProfileBlocks::EdgesBlock ProfileBuilder::Collect() const
+{
+    ProfileBlocks::EdgesBlock block;
+    for (const auto& [edge, info] : edges) {
+        ProfileEdge always{edge.v1, edge.v2, info.edge_anim_mat};
+        if (info.angle == ANGLE_OVERFLOW)
+            continue;
+        if (info.angle == ONE_VECTOR) {
+            block.static_edges.push_back(always);
+            continue;
+        }
+        Vector3 e = edge.v2 - edge.v1;
+        Projection project(e);
+        // The directions into the two faces.
+        Vector2 a = UnitOrZero(project(glm::cross(info.normal1, e)));
+        Vector2 b = UnitOrZero(project(glm::cross(info.normal2, e)));
+        if (glm::dot(b - a, b - a) <= ANGLE_EPSILON * ANGLE_EPSILON) { // folded onto each other
+            block.static_edges.push_back(always);
+            continue;
+        }
+        if (glm::dot(b + a, b + a) <
+            ANGLE_EPSILON * ANGLE_EPSILON) // one goes on where the other ends
+            continue;
+
+        // |E.y + alpha E.x| <= beta |E.x - alpha E.y| shall hold exactly in the double wedge
+        // between the two faces: from there, both are seen from the same side.
+        double v =
+            (double(b.x) * a.x - double(b.y) * a.y) / (double(b.y) * a.x + double(b.x) * a.y);
+        double alphas[2];
+        if (std::abs(v) >= 0x1p40) {
+            alphas[0] = v >= 0 ? 0x1p41 : -0x1p41;
+            alphas[1] = 0;
+        } else {
+            double root = std::sqrt(v * v + 1);
+            alphas[0] = v >= 0 ? v + root : -1 / (v - root); // their product is -1; this way both
+            alphas[1] = v >= 0 ? -1 / (v + root) : v - root; // stay exact
+        }
+        Vector2 between = a + b;
+        double alpha = 0, beta = 0, best = 0;
+        for (int i = 0; i < 2; ++i) {
+            double try_beta = std::abs((b.y + alphas[i] * b.x) / (b.x - alphas[i] * b.y));
+            double cull = std::abs(between.y + alphas[i] * between.x) -
+                          try_beta * std::abs(between.x - alphas[i] * between.y);
+            if (i == 0 || !(cull > best)) {
+                alpha = alphas[i];
+                beta = try_beta;
+                best = cull;
+            }
+        }
+        if (beta <= 0)
+            block.static_edges.push_back(always);
+        else
+            block.dynamic_edges.push_back(
+                {edge.v1, float(alpha), e, float(beta), info.edge_anim_mat});
+    }
+    return block;
+}
+
+int ProfileBuilder::Finish(ProfileBlocks& blocks)
+{
+    ProfileBlocks::EdgesBlock block = Collect();
+    if (block.static_edges.empty() && block.dynamic_edges.empty())
+        return 0;
+    return blocks.Register(std::move(block));
+}

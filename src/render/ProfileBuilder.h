@@ -1,0 +1,39 @@
+#pragma once
+// Finds the outlines of a placed group. Edges of one face, and folds, are always outlines; others
+// are when the eye sees one of their faces from the front and another from behind, which the GPU
+// decides for each camera. Edges whose faces open by half a turn or more never are.
+
+#include <unordered_map>
+
+#include "render/ProfileBlocks.h"
+
+class ProfileBuilder {
+public:
+    void Start();
+    // One edge of a face, in the direction of its loop, with the face's normal.
+    void AddEdge(engine::Vector3 v1, engine::Vector3 v2, engine::Vector3 normal,
+                 std::uint32_t edge_anim_mat);
+    // Registers what was found; 0: nothing.
+    int Finish(ProfileBlocks& blocks);
+    ProfileBlocks::EdgesBlock Collect() const;
+    void Clear(); // gives back its memory
+
+private:
+    struct Edge {
+        engine::Vector3 v1, v2;
+        bool operator==(const Edge&) const = default;
+    };
+    struct HashEdge {
+        std::size_t operator()(const Edge& edge) const;
+    };
+    struct EdgeInfo {
+        engine::Vector3 normal1, normal2{0};
+        float angle;                 // between the two, or one of the states
+        std::uint32_t edge_anim_mat; // of the first face
+    };
+    // States in place of an angle.
+    static constexpr float ONE_VECTOR = 11, TWO_VECTORS = 12, ANGLE_OVERFLOW = 13;
+
+    std::unordered_map<Edge, int, HashEdge> places; // in `edges`
+    std::vector<std::pair<Edge, EdgeInfo>> edges;   // in the order in which they came
+};

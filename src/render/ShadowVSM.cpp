@@ -1,0 +1,206 @@
+#include "render/ShadowVSM.h"
+
+#include <cmath>
+#include <stdexcept>
+
+#include "core/SentrySdk.h"
+#include "engine/scene/Template.h"
+
+using namespace engine;
+
+ENGINE_COMPONENT(ShadowVSM)
+
+namespace {
+
+Format FirstSupported(std::initializer_list<Format> formats, const char* otherwise)
+{
+    for (Format format : formats)
+        if (RenderTexture::Supports(format))
+            return format;
+    throw std::runtime_error(otherwise);
+}
+
+} // namespace
+
+// ------------------------------------------------------------------ updates
+
+bool ShadowVSM::UpdateShadowsFull(const ShadowParameters& parameters)
+{
+    if (!Prepare(parameters))
+        return false;
+    for (int level = numCascades - 1; level >= 0; --level)
+        ComputeCascade(parameters, level);
+    Finish(parameters);
+    return true;
+}
+
+std::unique_ptr<ShadowVSM::Increment>
+ShadowVSM::UpdateShadowsIncrementalCascade(const ShadowParameters& parameters)
+{
+    if (!Prepare(parameters))
+        return {};
+    auto increment = std::make_unique<Increment>();
+    increment->owner = this;
+    increment->parameters = parameters;
+    increment->next_cascade = numCascades - 1;
+    return increment;
+}
+
+bool ShadowVSM::Increment::Step()
+{
+    owner->ComputeCascade(parameters, next_cascade);
+    if (next_cascade-- > 0)
+        return true;
+    owner->Finish(parameters);
+    return false;
+}
+
+Owned<RenderTexture> ShadowVSM::MakeBackTarget() const
+{
+    constexpr const char* NONE = "RGFloat and ARGBFloat modes are both not supported!";
+    TargetInfo info;
+    info.width = resolutionAndroid;
+    info.height = resolutionAndroid * numCascades;
+    info.format =
+        FullPrecision()
+            ? FirstSupported({Format::RGFloat, Format::ARGBFloat}, NONE)
+            : FirstSupported({Format::RGHalf, Format::RGFloat, Format::ARGBHalf, Format::ARGBFloat},
+                             NONE);
+    Owned<RenderTexture> made(RenderTexture::Create(info));
+    made->wrap_u = made->wrap_v = Wrap::Clamp;
+    return made;
+}
+
+bool ShadowVSM::Prepare(const ShadowParameters& parameters)
+{
+    if (numCascades <= 0 || resolutionAndroid <= 0)
+        return false;
+    if (back_target.Get() && (back_target->Info().width != resolutionAndroid ||
+                              back_target->Info().height != resolutionAndroid * numCascades))
+        DestroyTargets();
+    // The old map stays in use until the new one is complete.
+    if (!render_back_target.Get())
+        render_back_target = MakeBackTarget();
+
+    if (!shadow_camera.Get()) {
+        shadow_camera =
+            Owned<SceneObject>(SceneObject::Create("shadow cam (not saved)", transform));
+        Ref<Camera> camera = shadow_camera->Add<Camera>();
+        camera->SetEnabled(false);
+        camera->orthographic = true;
+        camera->clear = Clear::Color;
+        camera->background = {0, 0, 0, 0};
+        camera->culling_mask = 0; // only the command buffer draws
+    }
+    if (!blur_material.Get()) {
+        blur_material = Owned<Material>(Material::Create(blurShader));
+        blits = Owned<CommandBuffer>(CommandBuffer::Create("Shadow blur"));
+    }
+    blur_material->Set("_Color", Color{0, 0, 0, 0});
+    blur_material->Set("BlurPixelSize",
+                       Vector4(1.0f / resolutionAndroid, 1.0f / resolutionAndroid, 0, 0));
+
+    Ref<Camera> camera = shadow_camera->Get<Camera>();
+    camera->DetachAll();
+    if (parameters.depthCommandBuffer)
+        camera->Attach(Stage::BeforeOpaque, parameters.depthCommandBuffer);
+    camera->transform->SetPosition(parameters.position);
+    camera->transform->SetRotation(parameters.rotation);
+    return true;
+}
+
+void ShadowVSM::ComputeCascade(const ShadowParameters& parameters, int level)
+{
+    SentrySdk::AddBreadcrumb("ComputeCascade " + std::to_string(level));
+    Ref<Camera> camera = shadow_camera->Get<Camera>();
+    camera->half_height = parameters.scale * firstCascadeLevelSize * std::exp2(float(level));
+    camera->far_plane = parameters.scale * depthOfShadowRange;
+    camera->near_plane = -camera->far_plane;
+
+    TargetInfo info;
+    info.width = info.height = resolutionAndroid;
+    info.format = FullPrecision()
+                      ? FirstSupported({Format::ARGBFloat}, "ARGBFloat mode is not supported!")
+                      : FirstSupported({Format::ARGBHalf, Format::ARGBFloat},
+                                       "ARGBFloat mode is not supported!");
+    info.depth_bits = 24;
+    info.samples = 4;
+    Owned<RenderTexture> depth(RenderTexture::Create(info));
+    depth->wrap_u = depth->wrap_v = Wrap::Clamp;
+    camera->target = depth.Get();
+    SentrySdk::AddBreadcrumb("ComputeCascade render");
+    if (parameters.renderCamera)
+        parameters.renderCamera(camera);
+    else
+        camera->Render();
+    camera->target = nullptr;
+
+    SentrySdk::AddBreadcrumb("ComputeCascade post-process True");
+    info.depth_bits = 0;
+    info.samples = 1;
+    Owned<RenderTexture> blurred(RenderTexture::Create(info));
+    blurred->wrap_u = blurred->wrap_v = Wrap::Clamp;
+    Blit(depth.Get(), blurred.Get(), "BLUR_Y");
+    SentrySdk::AddBreadcrumb("ComputeCascade final");
+    float height = 1.0f / numCascades;
+    Blit(blurred.Get(), render_back_target.Get(), "BLUR_LINEAR_AND_SQUARE_PART",
+         {0, level * height, 1, height});
+}
+
+void ShadowVSM::Blit(Ref<RenderTexture> source, Ref<RenderTexture> target, const char* keyword,
+                     Rect area)
+{
+    blits->Clear();
+    if (keyword)
+        blits->SetKeyword(keyword, true);
+    blits->Blit(source, target, blur_material.Get(), 0, area);
+    Execute(*blits.Get());
+}
+
+template <class V>
+void ShadowVSM::SetForShaders(const char* name, const V& value) const
+{
+    if (custom_materials.empty())
+        GlobalProperties().Set(name, value);
+    for (Ref<Material> material : custom_materials)
+        material->Set(name, value);
+}
+
+void ShadowVSM::Finish(const ShadowParameters& parameters)
+{
+    // Beyond the last cascade everything is lit.
+    float row = 1.0f / (resolutionAndroid * numCascades);
+    Blit({}, render_back_target.Get(), nullptr, {0, 1 - row, 1, row});
+    std::swap(back_target, render_back_target);
+
+    Matrix4x4 to_light = shadow_camera->transform->WorldToLocal();
+    float width = 2 * parameters.scale * firstCascadeLevelSize;
+    float depth = 2 * parameters.scale * depthOfShadowRange;
+    SetForShaders("VSM_ShadowTex", Ref<Texture>(back_target.Get()));
+    SetForShaders("VSM_InvNumCascades", 1.0f / numCascades);
+    SetForShaders("VSM_LightMatrix",
+                  glm::scale(Matrix4x4(1), Vector3(1 / width, 1 / width, 128 / depth)) * to_light);
+    SetForShaders("VSM_LightMatrixNormal",
+                  glm::scale(Matrix4x4(1), Vector3(1.2f / resolutionAndroid)) * to_light);
+}
+
+// ------------------------------------------------------------------ end
+
+void ShadowVSM::DestroyTargets()
+{
+    if (back_target.Get())
+        SetForShaders("VSM_InvNumCascades", 0.0f); // nothing left to sample
+    back_target = {};
+    render_back_target = {};
+}
+
+void ShadowVSM::DestroyInternals()
+{
+    DestroyTargets();
+    shadow_camera = {};
+}
+
+void ShadowVSM::OnDestroyed()
+{
+    DestroyInternals();
+}
