@@ -61,16 +61,10 @@ DefinitionBuilder::DefinitionBuilder(GeomBkgndThread& thread, const DefinitionRe
 {
 }
 
-void DefinitionBuilder::Build()
-{
-    if (!skipped_content)
-        Read();
-    if (!thread.IsShutdown())
-        Apply();
-}
-
 void DefinitionBuilder::Read()
 {
+    if (skipped_content)
+        return;
     const std::span<const std::uint8_t> raw(record.rawdata.data(), record.rawdata.size());
     QEntity qent(raw);
     std::size_t begin = 0;

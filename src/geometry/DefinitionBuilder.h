@@ -33,8 +33,10 @@ class DefinitionBuilder {
 public:
     // Both must outlive it.
     DefinitionBuilder(GeomBkgndThread& thread, const DefinitionRecord& record);
-    // BadRecord, with nothing changed, when lengths and counts contradict the payload.
-    void Build();
+    // Changes nothing. BadRecord when lengths and counts contradict the payload.
+    void Read();
+    // The rest, under the write lock.
+    void Apply();
 
 private:
     // A group or picture that the stream places, before its definition is looked up.
@@ -49,7 +51,6 @@ private:
         int layer = -1, more = 0;
     };
 
-    void Read();
     void ReadEdges(std::size_t rawpos);
     void ReadEdge(const QEntity& qent);
     void ReadGroup(const QEntity& qent);
@@ -68,7 +69,6 @@ private:
     void AddFaceOrEdge(std::shared_ptr<FaceEdgeDefinition> fedef);
     std::uint8_t EdgeColorOrDashIndex(std::int64_t extra_flag);
 
-    void Apply();
     std::vector<int> RemoveReplaced(ComponentDefinition& cdef);
     // `gdef`: the entry that had this id before, or none.
     void ApplyGroup(ComponentDefinition& cdef, const Placement& placement,

@@ -153,23 +153,38 @@ void GeomBkgndThread::RAddEntities(int cdef_id, RawBytes rawdata,
                std::move(name), std::move(dyncomps)});
 }
 
+static bool ReadCompletely(DefinitionBuilder& builder, const DefinitionRecord& record)
+{
+    try {
+        builder.Read();
+        return true;
+    } catch (const engine::BadRecord& bad) {
+        engine::Log::Error("Definition " + std::to_string(record.cdef_id) + " \"" + record.name +
+                           "\" stays as it is: " + bad.what());
+        return false;
+    }
+}
+
 void GeomBkgndThread::PushBuild(DefinitionRecord record)
 {
     PushRequest(
         [this, record = std::move(record)] {
             if (shutdown)
                 return;
-            try {
-                DefinitionBuilder(*this, record).Build();
-            } catch (const engine::BadRecord& bad) {
-                engine::Log::Error("Definition " + std::to_string(record.cdef_id) + " \"" +
-                                   record.name + "\" stays as it is: " + bad.what());
-            }
+            // Reading takes the longest by far and changes nothing, so nobody has to wait for it.
+            DefinitionBuilder builder(*this, record);
+            bool complete = false;
+            Guarded([&] { complete = ReadCompletely(builder, record); });
+            std::unique_lock hold(geometry.updates_rwlock);
+            if (shutdown)
+                return;
+            if (complete)
+                Guarded([&] { builder.Apply(); });
             // Also with its old content: its places may be waiting.
             if (auto cdef = geometry.Th_GetComponentDefinition(record.cdef_id))
                 state->walk.ResumeWalking(cdef);
         },
-        true);
+        false);
 }
 
 void GeomBkgndThread::RFlush(bool orient_anim_only)

@@ -95,8 +95,12 @@ public:
         {
         }
         const ReadAccess read_access;
-        const BVH& bvh_tree() const { return _bvh_tree; } // Locate, LocateSelect
 
+        // As the same operations of BVH; AsGeometry tells what a leaf is.
+        std::shared_ptr<AbstractGeometry> Locate(float distance_max,
+                                                 BVH::DistanceToNode locator) const;
+        void LocateSelect(BVH::SelectNode locator) const { _bvh_tree.LocateSelect(locator); }
+        const BVH& bvh_tree() const { return _bvh_tree; }
         engine::Bounds GetBoundsOrZero() const;
         // More than those that touch a point: test them again. Of the opened group only.
         std::vector<std::shared_ptr<FaceEdgeDefinition>>

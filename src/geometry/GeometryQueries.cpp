@@ -144,6 +144,12 @@ Geometry::ReadAccess::GetLocalBoundsTransformed(ComponentDefinition& cdef,
 
 // ── Index ──
 
+std::shared_ptr<AbstractGeometry> Geometry::BVHAccess::Locate(float distance_max,
+                                                              BVH::DistanceToNode locator) const
+{
+    return std::static_pointer_cast<AbstractGeometry>(_bvh_tree.Locate(distance_max, locator));
+}
+
 engine::Bounds Geometry::BVHAccess::GetBoundsOrZero() const
 {
     auto bounds = _bvh_tree.GetBounds();

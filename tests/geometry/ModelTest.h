@@ -164,12 +164,11 @@ protected:
     std::vector<std::shared_ptr<AbstractGeometry>> Leaves() const
     {
         std::vector<std::shared_ptr<AbstractGeometry>> leaves;
-        geometry->WaitBVHAccess()->bvh_tree().LocateSelect(
-            [&](BVHNodeBase& node) -> std::optional<bool> {
-                if (node.IsLeaf())
-                    leaves.push_back(node.Shared<AbstractGeometry>());
-                return true;
-            });
+        geometry->WaitBVHAccess()->LocateSelect([&](BVHNodeBase& node) -> std::optional<bool> {
+            if (node.IsLeaf())
+                leaves.push_back(node.Shared<AbstractGeometry>());
+            return true;
+        });
         return leaves;
     }
     std::shared_ptr<FaceGeometry> TheFace() const
