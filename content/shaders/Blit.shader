@@ -34,3 +34,18 @@ void main()
 {
     color = texelFetch(_MainTex, ivec2(gl_FragCoord.xy) + ivec2(copy_from.xy), 0);
 }
+
+// For the window, which takes colours as they are: along the sRGB curve.
+pass PRESENT
+cull off
+depth off
+--fragment
+uniform sampler2D _MainTex;
+in vec2 at;
+out vec4 color;
+void main()
+{
+    vec3 light = clamp(texture(_MainTex, at).rgb, 0.0, 1.0);
+    vec3 curve = 1.055 * pow(light, vec3(1.0 / 2.4)) - 0.055;
+    color = vec4(mix(curve, light * 12.92, lessThanEqual(light, vec3(0.0031308))), 1.0);
+}

@@ -5,6 +5,7 @@
 #include "app/StartupSteps.h"
 #include "engine/frame/Drive.h"
 #include "engine/frame/Frame.h"
+#include "engine/gpu/Window.h"
 #include "engine/platform/Net.h"
 #include "engine/platform/Numbers.h"
 #include "engine/platform/Preferences.h"
@@ -89,6 +90,10 @@ Program::Program(const StartOptions& options)
         Preferences::Save();
     port = TcpListener::OpenEarly(uint16_t(options.port));
 
+    if (options.window && !TheDevice().Present() && !Window::Open("Quorvane", 1280, 800)) {
+        Log::Info("There is no display: nothing is shown, but a desktop can connect.");
+        Display::seen = false;
+    }
     if (auto eye = TheDevice().EyeTarget(); eye.width > 0)
         Display::SetSize(eye.width, eye.height);
     auto rig = Instantiate(Resource<SceneObject>("XR Rig"));

@@ -12,7 +12,9 @@ int main(int count, char** values)
     for (int signal : {SIGINT, SIGTERM})
         std::signal(signal, [](int) { engine::Frame::Quit(); });
     try {
-        Program program(ReadArguments({values + 1, values + count}));
+        StartOptions options = ReadArguments({values + 1, values + count});
+        options.window = true;
+        Program program(options);
         engine::Frame::Run();
         return 0;
     } catch (const std::exception& error) {

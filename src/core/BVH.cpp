@@ -46,13 +46,17 @@ void Change(std::atomic<std::uint32_t>& changes, Write write)
     changes.store(before + 2, RELEASE);
 }
 
-BBox LoadBox(const std::array<std::atomic<float>, 6>& box, std::memory_order order)
+// The order is a template parameter: one that is known only at run time costs as much as the
+// strongest.
+template <std::memory_order order>
+BBox LoadBox(const std::array<std::atomic<float>, 6>& box)
 {
     return {{box[0].load(order), box[1].load(order), box[2].load(order)},
             {box[3].load(order), box[4].load(order), box[5].load(order)}};
 }
 
-void StoreBox(std::array<std::atomic<float>, 6>& to, const BBox& box, std::memory_order order)
+template <std::memory_order order>
+void StoreBox(std::array<std::atomic<float>, 6>& to, const BBox& box)
 {
     for (int i = 0; i < 3; ++i) {
         to[i].store(box.min[i], order);
@@ -71,6 +75,13 @@ float SA(engine::Vector3 size)
     return size.y * size.z + size.x * (size.y + size.z);
 }
 
+// As engine::NearlyEqual counts; inline, since insertion asks at every level.
+bool NearlyEqual(const BBox& a, const BBox& b)
+{
+    const engine::Vector3 min = a.min - b.min, max = a.max - b.max;
+    return glm::dot(min, min) < 9.9999994e-11f && glm::dot(max, max) < 9.9999994e-11f;
+}
+
 float SumOfSides(engine::Vector3 size)
 {
     return size.x + size.y + size.z;
@@ -80,7 +91,7 @@ float SumOfSides(engine::Vector3 size)
 
 BVHNodeBase::BVHNodeBase(const BBox& box) : in_tree()
 {
-    StoreBox(this->box, box, RELAXED);
+    StoreBox<RELAXED>(this->box, box);
 }
 
 BVHNodeBase::~BVHNodeBase()
@@ -91,12 +102,12 @@ BVHNodeBase::~BVHNodeBase()
 
 BBox BVHNodeBase::bbox() const
 {
-    return ReadConsistently(changes, [this] { return LoadBox(box, ACQUIRE); });
+    return ReadConsistently(changes, [this] { return LoadBox<ACQUIRE>(box); });
 }
 
 void BVHNodeBase::SetBBox(const BBox& box)
 {
-    Change(changes, [&] { StoreBox(this->box, box, RELEASE); });
+    Change(changes, [&] { StoreBox<RELEASE>(this->box, box); });
 }
 
 // An inner node. Both children are always there.
@@ -125,7 +136,7 @@ public:
 
     // The writer's view.
     Children Own() const { return {children[0].load(RELAXED), children[1].load(RELAXED)}; }
-    static BBox Box(const BVHNodeBase* node) { return LoadBox(node->box, RELAXED); }
+    static BBox Box(const BVHNodeBase* node) { return LoadBox<RELAXED>(node->box); }
     static int Height(const BVHNodeBase* node) { return node->height.load(RELAXED); }
     void SetHeight(int value) { height.store(value, RELAXED); }
 };
@@ -228,8 +239,7 @@ void BVH::UpdateBounds(BVHNode* node)
         if (box_changes) {
             const BBox old_box = BVHNode::Box(node),
                        box = BBox::Union(BVHNode::Box(left), BVHNode::Box(right));
-            box_changes = !engine::NearlyEqual(box.min, old_box.min) ||
-                          !engine::NearlyEqual(box.max, old_box.max);
+            box_changes = !NearlyEqual(box, old_box);
             if (box_changes)
                 node->SetBBox(box);
         }

@@ -46,8 +46,8 @@ bool Demultiplexer::ReceiveMore()
 {
     if (recv_start == recv_end)
         recv_start = searched = recv_end = 0;
-    if (recv_end - recv_start >= LONGEST_TEXT) {
-        Log::Error("a record's text is longer than " + std::to_string(LONGEST_TEXT) + " bytes");
+    if (recv_end - recv_start >= longest_text) {
+        Log::Error("a record's text is longer than " + std::to_string(longest_text) + " bytes");
         return false;
     }
     try {

@@ -11,7 +11,12 @@
 
 class Demultiplexer {
 public:
-    explicit Demultiplexer(IBinaryConnection& source) : source(source) {}
+    static constexpr size_t LONGEST_TEXT = 256 << 20;
+
+    explicit Demultiplexer(IBinaryConnection& source, size_t longest_text = LONGEST_TEXT)
+        : source(source), longest_text(longest_text)
+    {
+    }
 
     // Waits for the next whole record. None: the stream has ended, maybe inside a record, or it
     // broke a limit, which is logged. BadRecord: the text is no JSON.
@@ -26,9 +31,9 @@ private:
     bool Th_ContinueReceiving(std::span<uint8_t> rest);
 
     static constexpr size_t INITIAL_SIZE = 8192;
-    static constexpr size_t LONGEST_TEXT = 256 << 20;
 
     IBinaryConnection& source;
+    const size_t longest_text;
     std::unique_ptr<uint8_t[]> input{new uint8_t[INITIAL_SIZE]};
     size_t input_size = INITIAL_SIZE;
     // What is received but not yet cut lies between recv_start and recv_end. Before `searched`

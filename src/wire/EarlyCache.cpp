@@ -162,7 +162,7 @@ void EarlyCache::WriteCache(const std::string& hash, std::span<const uint8_t> da
                    static_cast<std::streamsize>(data.size()));
         file.close();
         if (!file)
-            throw std::runtime_error("the disk is full");
+            throw std::runtime_error("can't write " + unfinished.string());
         ReplaceFile(unfinished, path);
         MarkUsed(path);
     } catch (const std::exception& failure) {

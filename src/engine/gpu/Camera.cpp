@@ -4,8 +4,6 @@
 #include "engine/frame/Steps.h"
 #include "engine/gpu/Lists.h"
 #include "engine/gpu/Painter.h"
-#include "engine/platform/Numbers.h"
-#include "engine/platform/Preferences.h"
 #include "engine/scene/Template.h"
 
 namespace engine {
@@ -67,19 +65,7 @@ struct DisplayState {
 };
 DisplayState& TheDisplay()
 {
-    static DisplayState display = [] {
-        DisplayState made;
-        const std::string size = Settings::Get("eye_size", "1024x1024");
-        const size_t x = size.find('x');
-        const std::optional<int> width = ParseInt(size.substr(0, x)),
-                                 height = ParseInt(size.substr(x == size.npos ? 0 : x + 1));
-        if (width && height && *width > 0 && *height > 0) {
-            made.width = *width;
-            made.height = *height;
-        } else
-            Log::Error("the setting eye_size is not a size like 1024x1024: " + size);
-        return made;
-    }();
+    static DisplayState display;
     return display;
 }
 

@@ -51,7 +51,7 @@ private:
 
 struct Display { // where cameras without a target draw: the headset's picture, or the window
     static Ref<RenderTexture> Target();         // another one after a change of size or samples
-    static void SetSize(int width, int height); // at the start that of the setting `eye_size`
+    static void SetSize(int width, int height); // 1024 x 1024 at the start
     // When nobody looks, cameras do all their work but colour no pixel of it.
     static bool seen;
 };

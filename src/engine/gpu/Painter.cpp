@@ -241,7 +241,7 @@ void Painter::Run(CommandBuffer& commands)
 
 void Painter::Resume()
 {
-    if (std::exchange(last_painter, number) != number && target.framebuffer)
+    if (std::exchange(last_painter, number) != number && target.width)
         Bind(target);
 }
 
@@ -281,6 +281,8 @@ void Painter::SetOutputs(int count)
     if (count == outputs)
         return;
     outputs = count;
+    if (!target.framebuffer) // the window has one, whatever it is called
+        return;
     std::array<GLenum, 8> buffers{};
     for (int i = 0; i < target.colors; i++)
         buffers[i] = i < count ? GL_COLOR_ATTACHMENT0 + i : GL_NONE;
@@ -367,7 +369,7 @@ void Painter::UseTargets(const std::vector<Prop>& colors, Prop depth)
 void Painter::ClearTarget(bool depth, bool color, Vector4 value)
 {
     Resume();
-    if (!target.framebuffer)
+    if (!target.width)
         throw std::logic_error("there is no target to clear");
     if (color) {
         glColorMask(true, true, true, true);
@@ -698,7 +700,7 @@ void Painter::ForEachPass(const DrawSettings& settings, bool instanced,
                           const std::function<void()>& draw)
 {
     Resume();
-    if (!target.framebuffer)
+    if (!target.width)
         throw std::logic_error("there is no target to draw to");
     Material& material = *settings.material;
     Ref<Shader> chosen = settings.replacement ? settings.replacement : material.shader;
@@ -834,7 +836,7 @@ void Painter::Blit(Ref<Texture> source, TextureStore* into, Ref<Material> materi
     settings.blocks[0] = &block;
     DrawMesh(*BlitQuad(), 0, settings);
     view_projection = matrix;
-    if (before.framebuffer)
+    if (before.width)
         Bind(before);
     else
         target = {};
@@ -853,6 +855,19 @@ void Painter::Copy(Ref<Texture> source, int x, int y, int width, int height, Tex
     const float w = float(into.width), h = float(into.height);
     Blit(source, &into, material, material->shader->FindPass("COPY"),
          {to_x / w, to_y / h, width / w, height / h});
+}
+
+void Painter::Present(Ref<Texture> picture, int width, int height)
+{
+    Bind({0, {}, width, height, 1});
+    UseUnitSquare();
+    Properties block;
+    block.Set("_MainTex", picture);
+    DrawSettings settings;
+    settings.material = BlitMaterial();
+    settings.pass = settings.material->shader->FindPass("PRESENT");
+    settings.blocks[0] = &block;
+    DrawMesh(*BlitQuad(), 0, settings);
 }
 
 void Painter::Dispatch(ComputeProgram& compute, const Properties& own, int kernel, int groups)

@@ -50,6 +50,7 @@ public:
               Rect area);
     void Copy(Ref<Texture> source, int x, int y, int width, int height, TextureStore& target,
               int to_x, int to_y);
+    void Present(Ref<Texture> picture, int width, int height); // in the window
     void Dispatch(ComputeProgram& program, const Properties& values, int kernel, int groups);
 
     Camera* ForCamera() const { return camera; }
