@@ -6,6 +6,7 @@
 // may close the dialog that its control stands in.
 
 #include "engine/frame/Event.h"
+#include "engine/gpu/Window.h"
 #include "engine/ui/Pointer.h"
 #include "engine/ui/Text.h"
 
@@ -203,17 +204,12 @@ private:
     uint64_t bar_listener = 0;
 };
 
-class ScreenGui { // for OnGui; window only
-public:
-    struct Input {
-        enum Kind { KeyDown, KeyUp, MouseDown, MouseUp, MouseDrag, Wheel } kind;
-        std::string key;
-        int button = 0;
-        Vector2 pixel{0}, delta{0};
-    };
-    std::span<const Input> Inputs() const; // since the last frame; pixel y runs down
+class ScreenGui { // for OnGui: flat controls over the window's picture, after every frame's cameras
+public:           // pixel y runs down
+    using Input = WindowInput;
+    std::span<const Input> Inputs() const; // since the last frame
     void Text(Rect place, std::string_view text);
-    bool Button(Rect place, std::string_view text);
+    bool Button(Rect place, std::string_view text); // true in the frame in which it was clicked
 };
 
 BOOST_DESCRIBE_STRUCT(Control, (Component), (interactable, target, tints))

@@ -29,6 +29,8 @@ LaidText LayOutIn(const Text& text, const Rect& area)
                   from_top ? std::max(area.height, 0.0f) : std::max(area.height * 4, 4000.0f));
 }
 
+} // namespace
+
 void PaintLetters(Painting& into, const LaidText& laid, Ref<Material> material, Rect area,
                   Vector2 shares)
 {
@@ -55,8 +57,6 @@ void PaintLetters(Painting& into, const LaidText& laid, Ref<Material> material, 
     }
     Font::Letters(); // takes in the letters that were new
 }
-
-} // namespace
 
 Vector2 Text::Preferred(Vector2 within) const
 {

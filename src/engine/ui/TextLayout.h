@@ -30,5 +30,9 @@ struct LaidText {
 // width 0: lines end only where the text says so.
 LaidText LayOut(std::string_view text, const TextStyle& style, Color color, float width,
                 float height = 1e9f);
+// Into the area; of the space that is left over, `shares` lies left of and above the text.
+struct Painting;
+void PaintLetters(Painting& into, const LaidText& laid, Ref<Material> material, Rect area,
+                  Vector2 shares);
 
 } // namespace engine
