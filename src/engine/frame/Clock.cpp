@@ -17,8 +17,9 @@ using Seconds = std::chrono::duration<double>;
 // A driven clock can move between a waiting thread's look at it and its sleep. It then notices only
 // after this time, which doesn't change what happens, only when.
 constexpr Seconds SLICE{0.01};
-// A new thread counts as busy until it shows what it is, but not longer than this.
-constexpr Seconds STARTING{0.05};
+// A new thread counts as busy until it shows what it is: holds a Busy, or waits through the clock or
+// for a peer. One that does none of it counts for this long after it has begun.
+constexpr Seconds STARTING{2};
 
 struct Waiter {
     double until;
@@ -203,18 +204,29 @@ std::thread StartThread(std::string name, std::function<void()> body)
     std::list<Steady::time_point>::iterator entry;
     {
         std::lock_guard guard(time.lock);
-        entry = time.starting.insert(time.starting.end(), Steady::now());
+        entry = time.starting.insert(time.starting.end(), Steady::time_point::max());
         time.activity++;
     }
-    return std::thread([name = std::move(name), body = std::move(body), entry]() mutable {
+    auto run = [name = std::move(name), body = std::move(body), entry]() mutable {
         pthread_setname_np(pthread_self(), name.substr(0, 15).c_str());
+        auto& time = TheTime();
+        {
+            std::lock_guard guard(time.lock);
+            *entry = Steady::now();
+        }
         starting_here = &entry;
         Guarded(body);
         body = nullptr; // what it owns ends here, while the thread still counts
-        auto& time = TheTime();
         std::lock_guard guard(time.lock);
         Started(time);
-    });
+    };
+    try {
+        return std::thread(std::move(run));
+    } catch (...) { // the system has no more threads
+        std::lock_guard guard(time.lock);
+        time.starting.erase(entry);
+        throw;
+    }
 }
 
 namespace inner {
@@ -264,7 +276,7 @@ bool WaitUntilIdle(double seconds)
         auto now = Steady::now();
         bool busy = time.busy > 0;
         for (auto started : time.starting)
-            busy = busy || now - started < STARTING;
+            busy = busy || now < started || now - started < STARTING;
         // Whoever waits for work is asked whether some has come. If anyone did anything since the
         // question, that may have been to give work to another, so all are asked again.
         if (!busy && (question == 0 || activity != time.activity)) {
