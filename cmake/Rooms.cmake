@@ -67,7 +67,8 @@ function(test_program program folder)
             target_link_libraries(test_${program} PRIVATE peers) # the scripted desktop
         endif()
         gtest_discover_tests(test_${program} TEST_PREFIX "${program}." DISCOVERY_TIMEOUT 60
-            PROPERTIES TIMEOUT 300 LABELS ${program})
+            PROPERTIES TIMEOUT 300 LABELS ${program}
+            ENVIRONMENT TSAN_OPTIONS=suppressions=${CMAKE_SOURCE_DIR}/cmake/thread-checker.txt)
     endif()
     if(benches)
         add_executable(bench_${program} EXCLUDE_FROM_ALL ${benches})
