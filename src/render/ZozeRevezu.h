@@ -87,7 +87,8 @@ public:
     void OnStart() override;
     void OnDestroyed() override;
 
-    struct State; // for the renderer's own sources: DrawnModel.h
+    struct State; // for the renderer's own sources and tests: DrawnModel.h
+    State& Inside() const { return *state; }
 
 private:
     std::unique_ptr<State> state;

@@ -3,9 +3,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "ReplayedBuffers.h"
 #include "render/AddRemoveEdges.h"
 #include "render/BigMeshes.h"
+#include "render/ReplayedBuffers.h"
 
 using namespace engine;
 using testing::ElementsAre;

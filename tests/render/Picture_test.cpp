@@ -1,112 +1,48 @@
-#include <fstream>
-
-#include <gtest/gtest.h>
-
-#include "engine/frame/Frame.h"
-#include "engine/scene/Template.h"
-#include "render/BigMeshes.h"
-#include "render/ZozeRevezu.h"
+#include "render/RenderedModel.h"
 
 using namespace engine;
 
 namespace {
 
-struct Pixel {
-    int r, g, b;
-    int Sum() const { return r + g + b; }
-};
-
-// A renderer under one white sun and an even light from around, and a camera that looks at it.
-class ModelPicture : public testing::Test {
+class ModelPicture : public RenderedModel {
 protected:
-    ModelPicture()
+    void LookDown() { LookFrom({0.5f, 2, 0.5f}, {90, 0, 0}); }
+    void AddBox(EntityStream& stream, Vector3d at, Vector3d size, int first_id, int material = -1)
     {
-        GlobalProperties().Clear();
-        TheSurroundings() = {};
-        LightProbe probe;
-        for (int channel = 0; channel < 3; ++channel)
-            probe.values[channel * 9] = 0.6f;
-        TheSurroundings().probes = {probe};
-        auto sun = SceneObject::Create("Sun", root->transform)->Add<Light>();
-        sun->transform->SetRotation(Euler({60, 20, 0}));
-        renderer = Instantiate(Resource<SceneObject>("Model/Renderer"), root->transform)
-                       ->Get<ZozeRevezu>();
-        camera = SceneObject::Create("Camera", root->transform)->Add<Camera>();
-        camera->object->tag = "MainCamera";
-        camera->target = target;
-        camera->clear = Clear::Color;
-        camera->background = {0.2f, 0.3f, 0.4f, 1};
-        Frame::Step(0.01);
-        renderer->SetLightDirection(sun->transform->Forward());
-    }
-    ~ModelPicture() override
-    {
-        DestroyNow(root);
-        DestroyNow(target);
-        Frame::Step(0);
-    }
-
-    void LookFrom(Vector3 position, Vector3 rotation)
-    {
-        camera->transform->SetPosition(position);
-        camera->transform->SetRotation(Euler(rotation));
-    }
-    void Draw(const char* file = nullptr)
-    {
-        Frame::Step(0.01);
-        image = ReadTexture(target, Format::RGBA32);
-        if (const char* folder = std::getenv("PICTURES"); folder && file) {
-            auto png = EncodePng(image);
-            std::ofstream(std::string(folder) + "/" + file, std::ios::binary)
-                .write(reinterpret_cast<const char*>(png.data()), png.size());
+        auto corner = [&](int x, int y, int z) {
+            return Vector3d(at.x + x * size.x, at.y + y * size.y, at.z + z * size.z);
+        };
+        const struct {
+            Vector3d normal;
+            std::array<std::array<int, 3>, 4> corners;
+        } SIDES[] = {{{0, 1, 0}, {{{0, 1, 0}, {1, 1, 0}, {1, 1, 1}, {0, 1, 1}}}},
+                     {{0, -1, 0}, {{{0, 0, 0}, {0, 0, 1}, {1, 0, 1}, {1, 0, 0}}}},
+                     {{-1, 0, 0}, {{{0, 0, 0}, {0, 1, 0}, {0, 1, 1}, {0, 0, 1}}}},
+                     {{1, 0, 0}, {{{1, 0, 0}, {1, 0, 1}, {1, 1, 1}, {1, 1, 0}}}},
+                     {{0, 0, -1}, {{{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}}}},
+                     {{0, 0, 1}, {{{0, 0, 1}, {0, 1, 1}, {1, 1, 1}, {1, 0, 1}}}}};
+        for (const auto& side : SIDES) {
+            std::vector<Vector3d> corners;
+            for (auto c : side.corners)
+                corners.push_back(corner(c[0], c[1], c[2]));
+            stream.Polygon(corners, side.normal, first_id, material);
+            first_id += 5;
         }
     }
-    Pixel At(int x, int y) const
-    {
-        const std::uint8_t* p = &image.pixels.at((std::size_t(y) * image.width + x) * 4);
-        return {p[0], p[1], p[2]};
-    }
-
-    void AddSquare(Vector3 corner = Vector3(0))
-    {
-        static const int TRIANGLES[] = {0, 1, 2, 0, 2, 3};
-        static const VisibleEdge EDGES[] = {{0, 1, EdgeColor::Black},
-                                            {1, 2, EdgeColor::Black},
-                                            {2, 3, EdgeColor::Black},
-                                            {3, 0, EdgeColor::Black}};
-        auto meshes = renderer->Meshes();
-        meshes->Th_StartAddFace({0, 1, 0}, front, back, 0, 3);
-        for (Vector3 p : {Vector3(0, 0, 0), Vector3(1, 0, 0), Vector3(1, 0, 1), Vector3(0, 0, 1)})
-            meshes->Th_AddVertex(corner + p, {0, 1, 0});
-        meshes->Th_AddTriangulation(TRIANGLES, false, EDGES);
-        meshes->Th_AddTextureCoord({}, {});
-        meshes->Th_FaceComplete();
-        meshes->Th_Flush();
-    }
-
-    std::shared_ptr<HSMaterial> front = std::make_shared<HSMaterial>(Color{1, 1, 1, 1});
-    std::shared_ptr<HSMaterial> back =
-        std::make_shared<HSMaterial>(Color{0.6431f, 0.698f, 0.7333f, 1});
-    Ref<SceneObject> root = SceneObject::Create("Root");
-    Ref<RenderTexture> target = RenderTexture::Create(
-        {.width = 512, .height = 512, .depth_bits = 24, .samples = 4, .srgb = true});
-    Ref<ZozeRevezu> renderer;
-    Ref<Camera> camera;
-    Image image;
 };
 
 TEST_F(ModelPicture, ShowsTheSquareWithADarkOutline)
 {
-    AddSquare();
+    Update({{0, EntityStream().Square()}});
     for (bool high_quality : {false, true})
         for (unsigned opts : {EdgeStyle::DrawEdgesOnFaces, EdgeStyle::DrawHQEdges}) {
             SCOPED_TRACE(testing::Message()
                          << "high quality " << high_quality << ", edges " << opts);
             renderer->SetHighQuality(high_quality);
             renderer->SetActiveEdgeStyle({.opts = opts});
-            LookFrom({0.5f, 2, 0.5f}, {90, 0, 0});
+            LookDown();
             std::string name = "square-" + std::to_string(high_quality) + std::to_string(opts);
-            Draw((name + ".png").c_str());
+            Draw(name);
             Pixel light = At(256, 200);
             EXPECT_GT(light.Sum(), 450);
             EXPECT_NEAR(light.b, light.r, 4);
@@ -126,10 +62,140 @@ TEST_F(ModelPicture, ShowsTheSquareWithADarkOutline)
             EXPECT_NEAR(At(369, 256).b, 102, 2);
 
             LookFrom({0.5f, -2, 0.5f}, {-90, 0, 0});
-            Draw((name + "-below.png").c_str());
+            Draw(name + "-below");
             Pixel below = At(256, 200);
             EXPECT_GE(float(below.b) / below.r, 1.1f * light.b / light.r);
         }
+}
+
+TEST_F(ModelPicture, HidingShowsNothingAndUnhidingTheSamePictureAgain)
+{
+    LookDown();
+    Draw();
+    std::vector<std::uint8_t> empty = image.pixels;
+    for (unsigned opts : {EdgeStyle::DrawEdgesOnFaces, EdgeStyle::DrawHQEdges}) {
+        renderer->SetActiveEdgeStyle({.opts = opts});
+        Update({{0, EntityStream().Square()}});
+        Draw();
+        std::vector<std::uint8_t> shown = image.pixels;
+        EXPECT_NE(shown, empty);
+        for (int times = 1; times <= 2; ++times) {
+            thread->RHideTemporarily(Leaves());
+            Settle();
+            Draw();
+            EXPECT_EQ(image.pixels, empty) << times;
+        }
+        thread->RUnhideAll();
+        Settle();
+        Draw();
+        EXPECT_EQ(image.pixels, shown);
+    }
+}
+
+TEST_F(ModelPicture, BoundsForgetWhatWasFarAway)
+{
+    Update({{0, EntityStream().Square().Edge(9, {100, 0, 0}, {101, 0, 0})}});
+    Draw();
+    EXPECT_EQ(renderer->TryGetLocalBounds()->Max(), Vector3(101, 0, 1));
+    Update({{0, EntityStream().Square()}});
+    Draw();
+    ASSERT_TRUE(renderer->TryGetLocalBounds());
+    EXPECT_EQ(renderer->TryGetLocalBounds()->Min(), Vector3(0));
+    EXPECT_EQ(renderer->TryGetLocalBounds()->Max(), Vector3(1, 0, 1));
+}
+
+TEST_F(ModelPicture, ListsEachEdgeOnceAndPicksOutlinesForEachCamera)
+{
+    renderer->SetActiveEdgeStyle({.opts = EdgeStyle::DrawHQEdges | EdgeStyle::ComputeProfileEdges |
+                                          EdgeStyle::DrawThickProfiles});
+    EntityStream box;
+    AddBox(box, {0, 0, 0}, {1, 1, 1}, 1);
+    Update({{0, box}});
+    LookFrom({3, 2, 4}, {10, 215, 0});
+    Draw("box-hq");
+    auto& state = renderer->Inside();
+    std::uint32_t arguments[5];
+    state.drawn.at(1)->hqedges_args_indices->Read(arguments, 0, 5);
+    EXPECT_EQ(std::vector(arguments, arguments + 5), (std::vector<std::uint32_t>{24, 1, 16, 0, 0}));
+
+    ASSERT_TRUE(state.edges_profile);
+    EXPECT_EQ(state.edges_profile->DynamicEdges(), 12);
+    EXPECT_EQ(state.edges_profile->StaticEdges(), 0);
+    for (auto [eye, expected] : {std::pair(Vector3(3, 2, 4), 48u),
+                                 {Vector3(0.5f, 0.5f, -3), 32u},
+                                 {Vector3(0.5f, 0.5f, 0.5f), 0u}}) {
+        camera->transform->SetPosition(eye);
+        camera->Render();
+        state.edges_profile->Arguments()->Read(arguments, 0, 1);
+        EXPECT_EQ(arguments[0], expected) << eye.x;
+    }
+}
+
+TEST_F(ModelPicture, AMeshThatCantBeUploadedWaitsForTheNextTime)
+{
+    struct ThrowsOnce : AddRemoveFaces {
+        bool thrown = false;
+        void MainThreadFlush(IMeshBuffers& buffers, bool& nonempty, BBox& bounds) override
+        {
+            if (!std::exchange(thrown, true))
+                throw std::runtime_error("no memory");
+            AddRemoveFaces::MainThreadFlush(buffers, nonempty, bounds);
+        }
+    };
+    int errors = 0;
+    auto listener =
+        Log::Listen([&](const LogLine& line) { errors += line.level == LogLevel::Error; });
+    renderer->Meshes()->th_bigmeshes.push_back(
+        std::make_shared<MeshInfo>(std::make_unique<ThrowsOnce>(), TransparentSides::OpaqueOpaque));
+    auto glass = Material({1, 0, 0, 0.5f});
+    Update({{0, EntityStream().Square().Polygon({{2, 0, 0}, {3, 0, 0}, {3, 0, 1}, {2, 0, 1}},
+                                                {0, 1, 0}, 11, 0)}},
+           {glass});
+    Draw();
+    EXPECT_EQ(errors, 1);
+    EXPECT_FALSE(renderer->WaitingToFlush());
+    EXPECT_EQ(renderer->TryGetLocalBounds()->Min(), Vector3(2, 0, 0));
+    renderer->Flush();
+    Draw();
+    EXPECT_EQ(errors, 1);
+    EXPECT_EQ(renderer->TryGetLocalBounds()->Min(), Vector3(0, 0, 0));
+    Log::Unlisten(listener);
+}
+
+TEST_F(ModelPicture, PseudoOpaqueFacesHideEachOther)
+{
+    // Two squares, one 0.2 m behind the other.
+    auto two_squares = [&](int near, int far) {
+        return EntityStream()
+            .Polygon({{0, 0.2, 0}, {1, 0.2, 0}, {1, 0.2, 1}, {0, 0.2, 1}}, {0, 1, 0}, 1, near)
+            .Square(1, 11, far);
+    };
+    auto red = Material({1, 0, 0, 1}, HSMaterial::PseudoOpacity);
+    auto green = Material({0, 1, 0, 1}, HSMaterial::PseudoOpacity);
+    auto plain_red = Material({1, 0, 0, 1}), plain_green = Material({0, 1, 0, 1});
+    LookDown();
+    Draw();
+    Pixel background = At(256, 256);
+    Update({{0, two_squares(0, 1)}}, {plain_red, plain_green});
+    Draw();
+    std::vector<std::uint8_t> opaque = image.pixels;
+    Pixel solid = At(256, 256);
+
+    Update({{0, two_squares(0, 1)}}, {red, green});
+    Draw();
+    EXPECT_EQ(image.pixels, opaque);
+    renderer->SetPseudoOpaqueAlpha(0.5f);
+    Draw("pseudo-opaque");
+    // Half the light of the nearer one, half of the background's, nothing of the other.
+    auto mixed = [](int a, int b) {
+        return 255 * ToGamma((ToLinear(a / 255.0f) + ToLinear(b / 255.0f)) / 2);
+    };
+    EXPECT_NEAR(At(256, 256).r, mixed(solid.r, background.r), 2);
+    EXPECT_NEAR(At(256, 256).g, mixed(solid.g, background.g), 2);
+    EXPECT_NEAR(At(256, 256).b, mixed(solid.b, background.b), 2);
+    renderer->SetPseudoOpaqueAlpha(0);
+    Draw();
+    EXPECT_EQ(At(256, 256), background);
 }
 
 } // namespace
