@@ -3,6 +3,7 @@ default _Color 1 1 1 1
 
 --common
 #include "Lighting.glsl"
+#include "Shadows.glsl"
 
 pass LIT
 --vertex
@@ -26,6 +27,9 @@ void main()
 uniform vec4 _Color;
 uniform sampler2D _MainTex;
 uniform float _MainTex_bias;
+uniform int MVSMEnableShadows;
+uniform vec4 MVSMDarkerAreas;  // first how much of the sun is left in the shadow
+uniform mat4 VSM_WorldToModel; // into the frame in which the shadow map was drawn
 in vec3 world, world_normal;
 in vec4 tint;
 in vec2 at;
@@ -35,7 +39,13 @@ void main()
     vec4 surface = _Color * tint * texture(_MainTex, at, _MainTex_bias);
     vec3 n = normalize(gl_FrontFacing ? world_normal : -world_normal);
     vec3 light = e_light_from(n);
-    for (int i = 0; i < e_light_count; i++)
-        light += e_light_colors[i] * max(-dot(n, e_light_directions[i]), 0.0);
+    for (int i = 0; i < e_light_count; i++) {
+        float direct = max(-dot(n, e_light_directions[i]), 0.0);
+        if (i == 0 && direct > 0.0 && e_receive_shadows > 0.0 && MVSMEnableShadows != 0) {
+            vec3 side = normalize(mat3(VSM_WorldToModel) * n);
+            direct *= mix(MVSMDarkerAreas.x, 1.0, sun_reaches((VSM_WorldToModel * vec4(world, 1.0)).xyz, side));
+        }
+        light += e_light_colors[i] * direct;
+    }
     result = vec4(e_with_fog(surface.rgb * light, world), surface.a);
 }

@@ -61,6 +61,9 @@ ShadowVSM::ShadowParameters VSM_Quorvane::GetShadowParameters(ZozeRevezu& render
 
 void VSM_Quorvane::UpdateShadows(ZozeRevezu& renderer)
 {
+    // The map is drawn in the model's frame; what isn't part of the model finds itself there.
+    GlobalProperties().Set("VSM_WorldToModel",
+                           Offered<IModelRoot>()->RootTransform()->WorldToLocal());
     if (!ShadowsAreEnabled())
         return DisableShadows();
     switch (recompute) {

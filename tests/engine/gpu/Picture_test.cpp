@@ -302,3 +302,32 @@ TEST_F(Gpu, NobodySeesTheDisplayButItsBuffersDraw)
     camera->Render();
     EXPECT_EQ(Picture(Display::Target()).Middle(), RED);
 }
+
+TEST_F(Gpu, TheSunsShadowFallsOnWhatReceivesIt)
+{
+    // Of the map's one cascade, 20 m wide, the half with x > 0 lies behind something.
+    Image map{2, 1, Format::RGFloat, std::vector<uint8_t>(16)};
+    const std::array<float, 4> depths{100, 0, -100, 0};
+    std::memcpy(map.pixels.data(), depths.data(), 16);
+    Owned texture(Texture::Create(map, false, false));
+    texture->filter = Filter::Point;
+    Properties& globals = GlobalProperties();
+    globals.Set("VSM_ShadowTex", texture.Get());
+    globals.Set("VSM_InvNumCascades", 1);
+    globals.Set("VSM_LightMatrix", glm::scale(Matrix4x4(1), Vector3(1 / 20.0f)));
+    globals.Set("MVSMEnableShadows", 65536);
+    // The model, and its map with it, stands 3 m to the left.
+    globals.Set("VSM_WorldToModel", glm::translate(Matrix4x4(1), {3, 0, 0}));
+
+    TheSurroundings().probes.resize(1);
+    SceneObject::Create("Sun", root->transform)->Add<Light>();
+    Ref<MeshRenderer> quad = Add("Quad", Paint("Lit", {1, 1, 1}), {-1, 0, 0});
+    camera->transform->SetPosition({-1, 0, -5});
+    EXPECT_EQ(Draw().Middle(), BLACK);
+    quad->receive_shadows = false;
+    EXPECT_EQ(Draw().Middle(), WHITE);
+    quad->receive_shadows = true;
+    quad->transform->SetPosition({-5, 0, 0});
+    camera->transform->SetPosition({-5, 0, -5});
+    EXPECT_EQ(Draw().Middle(), WHITE);
+}
