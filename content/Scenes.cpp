@@ -43,9 +43,10 @@ Ref<SceneObject> AddShape(std::string name, Ref<Transform> parent, Ref<Mesh> mes
     return shape;
 }
 
-void AddLight(Vector3 direction, Color color)
+void AddLight(Vector3 direction, Color color, std::string name = "Light",
+              Ref<Transform> parent = {})
 {
-    auto light = SceneObject::Create("Light");
+    auto light = SceneObject::Create(std::move(name), parent);
     light->transform->SetLocalRotation(Look(direction));
     light->Add<Light>()->color = color;
 }
@@ -67,5 +68,6 @@ ENGINE_SCENE("Scene 1", [] {
         AddShape("Floor", studio->transform, Resource<Mesh>("Quad"), {0.6f, 0.6f, 0.62f, 1});
     floor->transform->SetLocalRotation(Euler({90, 0, 0}));
     floor->transform->SetLocalScale({20, 20, 1});
-    AddLight({0.3f, -1, 0.5f}, {1, 1, 1, 1});
+    AddLight({0.3f, -1, 0.5f}, {1, 1, 1, 1}, "Directional Light", // the sun
+             SceneObject::Create("Static Lighting")->transform);
 })

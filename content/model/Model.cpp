@@ -1,9 +1,13 @@
 #include "model/Model.h"
 
 #include "engine/scene/Template.h"
+#include "render/ZozeRevezu.h"
 
 using namespace engine;
 
-ENGINE_TEMPLATE("Model", [](SceneObject& root) { root.Add<Model>(); })
+ENGINE_TEMPLATE("Model", [](SceneObject& root) {
+    root.Add<Model>()->largeSketchPrefab = Resource<ZozeRevezu>("Model/Renderer");
+    SceneObject::Create("Referential", root.transform);
+})
 
 ENGINE_FOLDER("model", {"Model"})

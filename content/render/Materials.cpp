@@ -1,0 +1,3 @@
+#include "render/Materials.h"
+
+ENGINE_ASSET("Materials", [](Materials&) {})
