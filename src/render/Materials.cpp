@@ -9,6 +9,9 @@
 
 using namespace engine;
 
+BOOST_DESCRIBE_STRUCT(Materials, (DataAsset), ())
+ENGINE_COMPONENT(Materials)
+
 namespace {
 
 constexpr Color DEFAULT_FRONT_COLOR{1, 1, 1, 1};
