@@ -9,7 +9,7 @@
 
 using namespace engine;
 
-BOOST_DESCRIBE_STRUCT(Materials, (DataAsset), ())
+BOOST_DESCRIBE_STRUCT(Materials, (), ())
 ENGINE_COMPONENT(Materials)
 
 namespace {
