@@ -79,6 +79,24 @@ TEST(Stage, WrongLinesChangeNothing)
     EXPECT_EQ(stage.Do(R"({"do":"frames"})").At("frame").Int(), 1);
 }
 
+TEST(Stage, ThePlainCommandsAnswerPlainly)
+{
+    StageProcess stage;
+    for (auto line : {R"({"do":"head","position":[0,1.7,0],"rotation":[0,90,0],"tracked":true})",
+                      R"({"do":"hand","hand":"right","tracked":true,"touch":null,"stick":[0,1]})",
+                      R"({"do":"boundary","points":[[-1,-1],[1,-1],[0,2]]})",
+                      R"({"do":"key","key":"left shift","down":true})",
+                      R"({"do":"event","name":"blur"})", R"({"do":"event","name":"focus"})"})
+        EXPECT_EQ(stage.Ask(line), R"({"ok":true})") << line;
+    stage.Do(R"({"do":"frames","n":3})");
+    auto counted = stage.Do(R"({"do":"counters"})");
+    EXPECT_EQ(counted.At("frames").Int(), 3);
+    EXPECT_GT(counted.At("live").At("objects").Int(), 5);
+    EXPECT_EQ(stage.Do(R"({"do":"counters"})").At("created").Int(), 0);
+    auto head = stage.Do(R"({"do":"tree","root":"XR Rig/Head"})");
+    EXPECT_NEAR(head.At("tree").List().at(0).At("rotation").List().at(1).Number(), 90, 1e-3);
+}
+
 TEST(Stage, PausesAndEnds)
 {
     StageProcess stage;

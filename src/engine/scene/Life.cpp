@@ -63,8 +63,14 @@ void LeaveSeats(Component& component, unsigned calls, int order)
 
 } // namespace
 
-uint64_t StructureVersion() { return structure_version; }
-void StructureChanged() { ++structure_version; }
+uint64_t StructureVersion()
+{
+    return structure_version;
+}
+void StructureChanged()
+{
+    ++structure_version;
+}
 
 void CallList::Add(Component& component)
 {

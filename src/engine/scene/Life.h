@@ -79,6 +79,8 @@ public:
     Building(const Building&) = delete;
 };
 std::vector<std::string> TemplateNames();
+// For a scene that arrived as data. Throws when the program has one of that name itself.
+void ReplaceSceneBuilder(std::string name, std::function<void(Scene&)> build);
 void LoadPending(); // step 1: the scene that Scenes::Load asked for
 
 // Components that override a callback, in the order in which they began to run. They may come and
@@ -97,8 +99,8 @@ private:
     bool left = false;
 };
 
-// Sound sets it: called before the callbacks of a component that is disabled or ends, so that no other
-// thread is inside it then.
+// Sound sets it: called before the callbacks of a component that is disabled or ends, so that no
+// other thread is inside it then.
 extern void (*about_to_stop)(Component& component);
 
 // frame implements it: ends the tasks that this component hosts.

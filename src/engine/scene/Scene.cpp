@@ -1,6 +1,7 @@
 // Scenes and their builders.
 
-#include "engine/NotBuilt.h"
+#include <set>
+
 #include "engine/scene/Life.h"
 
 namespace engine {
@@ -9,6 +10,7 @@ namespace {
 
 struct State {
     std::map<std::string, std::function<void(Scene&)>, std::less<>> builders;
+    std::set<std::string> arrived; // those of them that came as data
     std::vector<std::unique_ptr<Scene>> scenes;
     Scene lasting; // outside the list
     Scene* active = nullptr;
@@ -63,6 +65,14 @@ bool AddSceneBuilder(std::string name, std::function<void(Scene&)> build)
         throw std::logic_error("the scene \"" + name + "\" is registered twice");
     return true;
 }
+void ReplaceSceneBuilder(std::string name, std::function<void(Scene&)> build)
+{
+    auto& state = TheState();
+    if (state.builders.contains(name) && !state.arrived.contains(name))
+        throw std::runtime_error("the program has a scene \"" + name + "\" of its own");
+    state.arrived.insert(name);
+    state.builders.insert_or_assign(std::move(name), std::move(build));
+}
 void LoadPending()
 {
     auto& state = TheState();
@@ -111,7 +121,7 @@ void Scenes::Load(std::string name)
 Scene& Scenes::LoadAdditive(std::string name)
 {
     inner::RequireMainThread("Scenes::LoadAdditive");
-    auto& build = BuilderOf(name);
+    auto build = BuilderOf(name); // a copy: the builder may be replaced while it runs
     Scene& scene = AddEmpty(std::move(name));
     inner::Life::SetLive(scene, false);
     try {
@@ -176,10 +186,6 @@ void Scenes::MakeLasting(Ref<SceneObject> root)
     if (root->transform->Parent())
         throw std::logic_error(root->name + " isn't a root, so it can't last by itself");
     inner::Life::Place(*root, nullptr, &TheState().lasting);
-}
-bool Scenes::ReadBundle(std::span<const uint8_t>, std::string&)
-{
-    throw NotBuilt("Scenes::ReadBundle");
 }
 
 } // namespace engine
