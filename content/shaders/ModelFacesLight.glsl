@@ -60,13 +60,15 @@ vec3 lit(Side side)
     vec3 world_n = normalize(mat3(e_object_to_world) * n);
     vec3 around = vec3(from_probe(MSHAr, MSHBr, MSHC.x, world_n), from_probe(MSHAg, MSHBg, MSHC.z, world_n),
                        from_probe(MSHAb, MSHBb, MSHC.y, world_n));
-    around = max(around, 0.0) * (1.0 - MAmbientLightingFactors.z * (1.0 - direct) * 0.5);
+    // A white surface is just white in the full light of a white room and a sun of strength 1.
+    around = max(around, 0.0) * 0.55 * (1.0 - MAmbientLightingFactors.z * (1.0 - direct) * 0.5);
+    vec3 sunlight = MLightColor0.rgb * 0.45;
     vec3 eye = (e_world_to_object * vec4(e_camera_position, 1.0)).xyz;
     vec3 middle = normalize(sun + normalize(eye - local));
     float shine = exp2(10.0 * (1.0 - rough) + 1.0);
     float gloss = (1.0 - rough) * (shine + 8.0) / 32.0 * pow(max(dot(n, middle), 0.0), shine);
     vec3 reflects = mix(vec3(0.04) * side.color.a, color, metal);
-    return color * (1.0 - 0.5 * metal) * (around + MLightColor0.rgb * direct) + reflects * MLightColor0.rgb * direct * gloss;
+    return color * (1.0 - 0.5 * metal) * (around + sunlight * direct) + reflects * sunlight * direct * gloss;
 #else
     // The kernel has stored how much the surface faces the sun.
     float direct = MAmbientLightingFactors.y * max(gl_FrontFacing ? light : -light, 0.0);

@@ -34,7 +34,11 @@ void main()
         gl_Position = vec4(0.0, 0.0, 9.0, 1.0);
 }
 --fragment
+#ifdef PASS_WITHOUT_CLEAR_TEXELS
 #include "ModelFacesMaterial.glsl"
+#else
+in vec3 local;
+#endif
 uniform float MShadowForceDithering;
 uniform float CutPlane_Shadows; // 0: what is cut off casts none, 2: at half strength
 out vec4 result;

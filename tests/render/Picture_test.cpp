@@ -198,4 +198,61 @@ TEST_F(ModelPicture, PseudoOpaqueFacesHideEachOther)
     EXPECT_EQ(At(256, 256), background);
 }
 
+// What each side of a face looks like, by the materials of both.
+TEST_F(ModelPicture, EachSideShowsItsOwnMaterial)
+{
+    GlobalProperties().Set("MAmbientLightingFactors", Vector4(1, 0, 0, 0)); // colours as they are
+    Owned<Texture> half_clear(
+        Texture::Create({1, 2, Format::RGBA32, {0, 0, 0, 0, 0, 255, 0, 255}}, false));
+    half_clear->filter = Filter::Point;
+    auto cutout_texture = std::make_shared<HSTexture>(half_clear.Get(), Vector2(1), true);
+
+    struct Side {
+        const char* name;
+        std::shared_ptr<SourceMaterial> material;
+        Vector4 left, right; // linear colour and alpha on either half of the square
+    };
+    const Vector4 RED(1, 0, 0, 1), GLASS(0, 0, 1, 0.5f), GREEN(0, 1, 0, 1), CLEAR(0);
+    const Side opaque{"opaque", Material({1, 0, 0, 1}), RED, RED};
+    const Side glass{"glass", Material({0, 0, 1, 0.5f}), GLASS, GLASS};
+    const Side cutout{"cutout", Material({1, 1, 1, 1}, 0, cutout_texture), GREEN, CLEAR};
+    const Side pseudo{"pseudo-opaque", Material({1, 0, 0, 1}, HSMaterial::PseudoOpacity), RED, RED};
+    const Side pseudo_glass{"pseudo-opaque glass",
+                            Material({0, 0, 1, 0.5f}, HSMaterial::PseudoOpacity), GLASS, GLASS};
+
+    LookDown();
+    Draw();
+    Pixel background = At(256, 256);
+    auto expect = [&](int x, Vector4 color, const std::string& what) {
+        auto mixed = [&](int behind, float own) {
+            return 255 * ToGamma(own * color.a + ToLinear(behind / 255.0f) * (1 - color.a));
+        };
+        Pixel seen = At(x, 256);
+        EXPECT_NEAR(seen.r, mixed(background.r, color.r), 2) << what;
+        EXPECT_NEAR(seen.g, mixed(background.g, color.g), 2) << what;
+        EXPECT_NEAR(seen.b, mixed(background.b, color.b), 2) << what;
+    };
+    for (const Side& front : {opaque, glass, cutout, pseudo, pseudo_glass})
+        for (const Side& back : {opaque, glass, cutout}) {
+            EntityStream square;
+            square.Square(1, 1, 0);
+            // The back is the fifth number of the face.
+            auto* values = reinterpret_cast<double*>(square.bytes.data());
+            values[square.bytes.size() / 8 - 6] = 1;
+            Update({{0, square}}, {front.material, back.material});
+            for (bool from_above : {true, false}) {
+                if (from_above)
+                    LookDown();
+                else
+                    LookFrom({0.5f, -2, 0.5f}, {-90, 0, 0});
+                Draw();
+                const Side& seen = from_above ? front : back;
+                std::string what = std::string(front.name) + " / " + back.name +
+                                   (from_above ? " from the front" : " from behind");
+                expect(200, seen.left, what + ", left");
+                expect(310, seen.right, what + ", right");
+            }
+        }
+}
+
 } // namespace
