@@ -1,0 +1,90 @@
+// The renderer's feed where the model's own tests have a recorder: what the geometry thread asks
+// for arrives in the big meshes.
+
+#include "geometry/ModelTest.h"
+#include "render/ModelFeed.h"
+
+#include <gmock/gmock.h>
+
+class FeedFromGeometry : public ModelTest {
+protected:
+    std::shared_ptr<BigMeshes> meshes = std::make_shared<BigMeshes>();
+
+    FeedFromGeometry()
+    {
+        EndModel();
+        geometry = Geometry::Create(std::make_shared<ModelFeed>(meshes, nullptr), default_material);
+        thread = geometry->bkgnd_thread.get();
+    }
+
+    // Area and box of all that is drawn for the leaves of the index.
+    std::pair<float, BBox> Drawn()
+    {
+        std::vector<BigMeshes::Id> ids;
+        for (auto& leaf : Leaves())
+            ids.push_back({leaf->ls_index1, leaf->ls_index2});
+        std::vector<engine::Vector3> vertices;
+        std::vector<int> triangles, stems;
+        OnThread([&] { meshes->Th_ExtractMeshMinimal(ids, vertices, triangles, stems); });
+        float area = 0;
+        BBoxBuilder box;
+        for (std::size_t i = 0; i + 2 < triangles.size(); i += 3) {
+            const engine::Vector3 a = vertices[triangles[i]], b = vertices[triangles[i + 1]],
+                                  c = vertices[triangles[i + 2]];
+            area += glm::length(glm::cross(b - a, c - a)) / 2;
+            for (auto& p : {a, b, c})
+                box.Add(p);
+        }
+        return {area, box.GetBBox()};
+    }
+    void ExpectDrawn(float area, engine::Vector3 min, engine::Vector3 max)
+    {
+        const auto drawn = Drawn();
+        EXPECT_NEAR(drawn.first, area, 1e-4);
+        ExpectBox(drawn.second, min, max);
+    }
+};
+
+TEST_F(FeedFromGeometry, AFaceWithAHoleStaysInPlaceWhileItsGroupIsOpen)
+{
+    EntityStream ring;
+    const std::vector<Vector3d> outer{{0, 0, 0}, {3, 0, 0}, {3, 0, 3}, {0, 0, 3}};
+    const std::vector<Vector3d> inner{{1, 0, 1}, {2, 0, 1}, {2, 0, 2}, {1, 0, 2}};
+    for (int i = 0; i < 4; i++)
+        ring.Edge(1 + i, outer[i], outer[(i + 1) % 4]).Edge(11 + i, inner[i], inner[(i + 1) % 4]);
+    ring.Face(20, {0, 1, 0}, {{1, 2, 3, 4}, {11, 12, 13, 14}});
+
+    Update({{0, EntityStream().Group(7, 3, {5, 0, 0})}, {3, ring}}, {}, Visibility::Alternate);
+    ExpectDrawn(8, {5, 0, 0}, {8, 0, 3});
+    thread->RNativeOpenGroup(Placed(3));
+    Settle();
+    ASSERT_FALSE(geometry->CurrentGroupIsTopLevel());
+    ExpectDrawn(8, {5, 0, 0}, {8, 0, 3});
+    Change(3, EntityStream().Removing({}).Edge(30, {0, 0, 0}, {0, 1, 0}));
+    thread->RNativeCloseGroup(1);
+    Settle();
+    ExpectDrawn(8, {5, 0, 0}, {8, 0, 3});
+    Update({{3, EntityStream().Square(2)}});
+    ExpectDrawn(4, {5, 0, 0}, {7, 0, 2});
+    EXPECT_THAT(log.Exceptions(), testing::IsEmpty());
+}
+
+TEST_F(FeedFromGeometry, PicturesPlacesAndTurnsOfManyGroups)
+{
+    const std::vector materials{MakeMaterial("picture", 2, 1)};
+    EntityStream top;
+    top.Image(1, 0, {0, 0, 10});
+    for (int i = 0; i < 50; i++)
+        top.Group(100 + i, 3, {double(i), 0, 0});
+    Update({{0, top}, {3, EntityStream().Square()}}, {}, Visibility::Hidden, materials);
+    ExpectDrawn(52, {0, 0, 0}, {50, 0, 11});
+    thread->RSetAnimation(geometry->topggeom, 0, 2);
+    thread->RHideTemporarily(*geometry->topggeom->RenderedGeometries());
+    thread->RUnhideAll();
+    thread->RCancelAnimations(2);
+    thread->RUpdateColliders();
+    Settle();
+    Update({{0, EntityStream().Group(100, 3)}});
+    ExpectDrawn(1, {0, 0, 0}, {1, 0, 1});
+    EXPECT_THAT(log.Exceptions(), testing::IsEmpty());
+}
