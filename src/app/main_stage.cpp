@@ -8,6 +8,7 @@
 
 #include "app/Start.h"
 #include "app/stage/Command.h"
+#include "engine/gpu/Camera.h"
 #include "engine/platform/Json.h"
 
 using namespace engine;
@@ -62,6 +63,7 @@ void Serve(Answers& answers, const std::vector<std::string>& arguments)
     StartOptions options = ReadArguments(arguments);
     options.settings.insert(options.settings.begin(), {"xr", "scripted"}); // later ones count
     FreshFolders folders(options);
+    Display::seen = false; // pictures are drawn when asked for
     Program program(options);
 
     JsonWriter ready;

@@ -41,8 +41,11 @@ void MakeContext()
             Fail("EGL offers no platforms");
         EGLDisplay display =
             get_display(EGL_PLATFORM_SURFACELESS_MESA, EGL_DEFAULT_DISPLAY, nullptr);
-        if (display == EGL_NO_DISPLAY || !eglInitialize(display, nullptr, nullptr))
-            Fail("EGL can't work without a display");
+        if (display == EGL_NO_DISPLAY || !eglInitialize(display, nullptr, nullptr)) {
+            display = eglGetDisplay(EGL_DEFAULT_DISPLAY); // other makers' libraries
+            if (display == EGL_NO_DISPLAY || !eglInitialize(display, nullptr, nullptr))
+                Fail("EGL can't work without a display");
+        }
         eglBindAPI(EGL_OPENGL_ES_API);
         const EGLint wanted[] = {EGL_CONTEXT_MAJOR_VERSION, 3, EGL_CONTEXT_MINOR_VERSION, 2,
                                  EGL_NONE};

@@ -641,6 +641,16 @@ void Painter::SetValues(const Program& program, const Values& values, const Draw
                                    GpuAccess::PropName(block.prop));
         BufferStore& store = GpuAccess::Store(*range.buffer); // gone: the draw is skipped
         store.Allocate();
+        static const int64_t most_storage = [] {
+            GLint64 most = 0;
+            glGetInteger64v(GL_MAX_SHADER_STORAGE_BLOCK_SIZE, &most);
+            return most;
+        }();
+        if (block.storage && store.bytes > most_storage)
+            throw std::logic_error("shader " + shader + ", pass " + pass.name +
+                                   ": the buffer for the block " + GpuAccess::PropName(block.prop) +
+                                   " has " + std::to_string(store.bytes >> 20) +
+                                   " MiB, the GPU reaches " + std::to_string(most_storage >> 20));
         if (range.bytes > 0)
             glBindBufferRange(kind, block.binding, store.name, range.offset, range.bytes);
         else

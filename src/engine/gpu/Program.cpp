@@ -73,6 +73,8 @@ class StorageBindings {
 public:
     std::string AddTo(const std::string& source)
     {
+        if (source.find("buffer") == source.npos)
+            return source;
         static const std::regex block(
             R"((layout\s*\(([^)]*)\)\s*)?((?:(?:readonly|writeonly|coherent|restrict|volatile)\s+)*)\bbuffer\s+(\w+)\s*\{)");
         std::string out;
@@ -156,8 +158,23 @@ private:
             if (variant >> i & 1)
                 words += " " + GpuAccess::PropName(shader.keywords[i]);
         engine::Log::Error("shader " + shader.name + ", pass " + pass.name + words + ", " + stage +
-                           ": " + why);
+                           ": " + WithFileNames(why));
         return false;
+    }
+
+    // "1:12(3): error" becomes "Lighting.glsl:12(3): error".
+    std::string WithFileNames(const std::string& text)
+    {
+        static const std::regex place(R"((^|[^0-9])(\d{1,3}):(\d+\())");
+        std::string out;
+        auto from = text.cbegin();
+        for (std::sregex_iterator at(text.begin(), text.end(), place), end; at != end; ++at) {
+            const size_t file = std::stoul((*at)[2]);
+            out.append(from, (*at)[2].first);
+            out += file < shader.files.size() ? shader.files[file] : (*at)[2].str();
+            from = (*at)[2].second;
+        }
+        return out.append(from, text.cend());
     }
 
     bool Add(GLenum kind, const char* stage, const std::string& source)

@@ -84,6 +84,11 @@ private:
         return value;
     }
 
+    static std::string Line(int number, size_t file) // what errors count from
+    {
+        return "#line " + std::to_string(number) + " " + std::to_string(file) + "\n";
+    }
+
     void StartPass(const std::string& name)
     {
         ShaderPass pass;
@@ -111,7 +116,7 @@ private:
             section = &shader.passes.back().fragment;
         else
             section = &shader.passes.back().compute;
-        *section = "#line " + std::to_string(number + 1) + "\n";
+        *section = Line(number + 1, 0);
     }
 
     void AddSource(const std::string& line)
@@ -127,7 +132,8 @@ private:
         std::optional<std::string> text = ReadContent("shaders/" + file);
         if (!text)
             Refuse("no file \"" + file + "\"");
-        *section += "#line 1\n" + *text + "\n#line " + std::to_string(number + 1) + "\n";
+        shader.files.push_back(file);
+        *section += Line(1, shader.files.size() - 1) + *text + "\n" + Line(number + 1, 0);
     }
 
     void Head(const std::vector<std::string>& words)
@@ -209,6 +215,7 @@ std::unique_ptr<ShaderStore> ParseShader(const std::string& name, const std::str
 {
     auto shader = std::make_unique<ShaderStore>();
     shader->name = name;
+    shader->files = {name + ".shader"};
     try {
         Parser(*shader, text).Parse();
     } catch (const std::runtime_error& error) {

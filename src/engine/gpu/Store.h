@@ -67,6 +67,7 @@ struct ShaderPass {
 };
 struct ShaderStore {
     std::string name, common;
+    std::vector<std::string> files; // itself and those taken in, numbered as in its #line marks
     int queue = 2000;
     std::vector<std::pair<std::string, std::string>> tags;
     std::vector<int> keywords; // ids of Prop

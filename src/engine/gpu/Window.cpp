@@ -130,7 +130,8 @@ bool Window::Open(const std::string& title, int width, int height)
 {
     inner::RequireMainThread("the window");
     State& state = TheWindow();
-    if (!std::getenv("DISPLAY") && !std::getenv("WAYLAND_DISPLAY") && !std::getenv("SDL_VIDEODRIVER"))
+    if (!std::getenv("DISPLAY") && !std::getenv("WAYLAND_DISPLAY") &&
+        !std::getenv("SDL_VIDEODRIVER"))
         return false;
     SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
     SDL_SetHint(SDL_HINT_VIDEO_X11_FORCE_EGL, "1"); // as everywhere else

@@ -148,5 +148,7 @@ void main() {}
     Draw();
     Log::Unlisten(token);
     ASSERT_EQ(errors.size(), 1u);
-    EXPECT_TRUE(errors[0].starts_with("shader Test/Broken, pass ODD, vertex: 0:4")) << errors[0];
+    EXPECT_TRUE(
+        errors[0].starts_with("shader Test/Broken, pass ODD, vertex: Test/Broken.shader:4("))
+        << errors[0];
 }
