@@ -498,6 +498,8 @@ void Painter::SetTexture(const Program::Value& value, const ShaderValue* found)
         }
     const Ref<Texture>* set = found ? std::get_if<Ref<Texture>>(found) : nullptr;
     Ref<Texture> texture = set ? *set : nullptr;
+    // Making one of these binds it: not to the unit of a texture that already waits there.
+    glActiveTexture(GL_TEXTURE0 + value.unit);
     if (!texture)
         texture = texture.Id() ? Texture::Grey() : Texture::White();
     GpuAccess::Store(*texture).Bind(value.unit, texture->filter, texture->wrap_u, texture->wrap_v);
