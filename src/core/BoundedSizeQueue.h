@@ -57,6 +57,13 @@ public:
         return std::optional<T>(std::move(item));
     }
 
+    // How many items wait now.
+    std::size_t Count()
+    {
+        std::lock_guard hold(lock);
+        return queue.size();
+    }
+
     // Any thread, for good: a waiting producer returns, and what is queued is freed.
     void Close()
     {

@@ -33,6 +33,13 @@ struct CheckFinite {
         return true;
     }
 
+    static bool IsFinite(std::span<const double> values)
+    {
+        for (double value : values)
+            if (!std::isfinite(value))
+                return false;
+        return true;
+    }
     static bool IsFinite(std::span<const float> values)
     {
         for (float value : values)

@@ -29,12 +29,18 @@
 
 class GeomBkgndThread;
 class IModelFeed;
+struct QCommand;
+struct QNoteLine;
 
 // What the local editing engine keeps beside a model that it edits itself.
 class ICGeometry {
 public:
     virtual ~ICGeometry() = default;
     virtual void Dispose() = 0; // its undo steps are cancelled
+    // While the model loads, after the material table and the note display have their part.
+    virtual void MaterialLoaded(const QCommand& command) {}
+    virtual void TextureLoaded(const QCommand& command) {}
+    virtual void LoadedNotes(const std::vector<QNoteLine>& note_lines) {}
 };
 
 class Geometry : public std::enable_shared_from_this<Geometry> {

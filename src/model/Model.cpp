@@ -286,6 +286,14 @@ void Model::UpdateAxesAndEditTransform()
 
 // --- The rest
 
+std::vector<bool> Model::VisibleLayers() const
+{
+    std::vector<bool> visible;
+    for (const auto& layer : all_layers)
+        visible.push_back(layer->Visible());
+    return visible;
+}
+
 void Model::SetUndoHistory(std::vector<std::string> history, int undone_ops)
 {
     for (std::string& name : history)

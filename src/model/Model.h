@@ -105,6 +105,7 @@ public:
     };
     std::vector<Scene> all_scenes;
     std::vector<std::shared_ptr<Layer>> all_layers; // by index, as groups name them; no folders
+    std::vector<bool> VisibleLayers() const;        // by index
     bool cloud_layers = false;                      // the geometry thread applies their visibility
     std::shared_ptr<const QCommand> saved_initial_cloud_shadow_info;
 

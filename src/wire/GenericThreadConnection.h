@@ -37,6 +37,7 @@ public:
 
     // Main thread. The oldest record received; none when none waits.
     std::unique_ptr<QCommand> GetCommand();
+    size_t CommandsWaiting() { return in_queue.Count(); }
     // Main thread, when "texturescomplete" of this very connection is handled: what waits is sent.
     void StopEarlyMessageMode();
 

@@ -1,0 +1,26 @@
+#pragma once
+// Moving about in the model, as the desktop link sees it. The room of navigation implements and
+// offers this (core/Offered.h). Main thread.
+
+#include <optional>
+#include <utility>
+
+#include "model/Model.h"
+
+class INavigationSide {
+public:
+    virtual ~INavigationSide() = default;
+
+    // Where the person will stand, while they choose it: in the model.
+    virtual std::optional<std::pair<engine::Vector3, engine::Quaternion>>
+    TeleportDestination() const = 0;
+
+    // What has moved the person since the last clear. A remembered place is restored after -1 only.
+    enum class Teleports { NotYet = 0, Some = 1, None = -1 };
+    virtual void ClearAllTeleports() = 0; // NotYet
+    virtual Teleports TeleportsSinceLastClear() const = 0;
+    virtual void SetTeleportsSinceLastClear(Teleports marker) = 0;
+
+    virtual void TeleportTo(const Model::Scene& scene) = 0;
+    virtual void TeleportBackToWarehouse() = 0; // at once, without fading
+};

@@ -1,0 +1,107 @@
+#include "link/InboundCommands.h"
+
+#include <map>
+#include <stdexcept>
+
+#include "core/RunState.h"
+#include "engine/frame/Log.h"
+
+namespace {
+
+constexpr const char* COMMANDS[] = {"", // another user's position
+                                    "mouse",
+                                    "clearmodel",
+                                    "materials",
+                                    "material",
+                                    "pbrmat",
+                                    "texture",
+                                    "material_video",
+                                    "select_mat",
+                                    "new_mat",
+                                    "skm_loaded",
+                                    "start_update",
+                                    "setentities",
+                                    "addentities",
+                                    "remove_cdefs",
+                                    "modelcomplete",
+                                    "updatecomplete",
+                                    "auto_transform_cdefs_done",
+                                    "texturescomplete",
+                                    "custom_scene_data",
+                                    "cancelwait",
+                                    "selection",
+                                    "selection_client",
+                                    "layers",
+                                    "scenes",
+                                    "set_scene",
+                                    "set_scene_shadow_info",
+                                    "shadow_info",
+                                    "setconfig",
+                                    "teleport",
+                                    "model_filename",
+                                    "model_filename_save",
+                                    "text_on_controller",
+                                    "components",
+                                    "component_thumbnail",
+                                    "get_file",
+                                    "list_files",
+                                    "notes",
+                                    "notes_delta",
+                                    "recdata",
+                                    "found_faces",
+                                    "start_tutorial",
+                                    "start_tutorial_video",
+                                    "point_cloud",
+                                    "point_cloud_data",
+                                    "private_warehouse_reply",
+                                    "load_remote_model",
+                                    "disconnected",
+                                    "debug"};
+
+struct Slot {
+    InboundCommands::Handler handler;
+    bool warned = false;
+};
+struct Slots {
+    std::map<std::string, Slot, std::less<>> by_name;
+    Slots()
+    {
+        for (const char* cmd : COMMANDS)
+            by_name[cmd];
+    }
+};
+RunState<Slots> slots;
+
+} // namespace
+
+void InboundCommands::Fill(std::string_view cmd, Handler handler)
+{
+    auto slot = slots->by_name.find(cmd);
+    if (slot == slots->by_name.end())
+        throw std::invalid_argument("no such command: " + std::string(cmd));
+    slot->second = {std::move(handler), false};
+}
+
+bool InboundCommands::Dispatch(const Inbound& in)
+{
+    auto found = slots->by_name.find(in.record.cmd);
+    if (found == slots->by_name.end())
+        return false;
+    Slot& slot = found->second;
+    if (slot.handler) {
+        auto handler = slot.handler; // it may fill its own slot anew
+        handler(in);
+    } else if (!std::exchange(slot.warned, true)) {
+        engine::Log::Warning("Nobody handles \"" + in.record.cmd + "\" yet");
+    }
+    return true;
+}
+
+std::vector<std::string> InboundCommands::EmptySlots()
+{
+    std::vector<std::string> empty;
+    for (const auto& [cmd, slot] : slots->by_name)
+        if (!slot.handler)
+            empty.push_back(cmd);
+    return empty;
+}

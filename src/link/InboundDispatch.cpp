@@ -1,0 +1,189 @@
+// The records that the hub handles itself, beside those of a model load.
+
+#include "core/Offered.h"
+#include "core/SceneLoader.h"
+#include "engine/platform/Numbers.h"
+#include "geometry/GeomBkgndThread.h"
+#include "geometry/Geometry.h"
+#include "link/ILayersAndScenes.h"
+#include "link/LocalThreadConnection.h"
+#include "link/MouseReporter.h"
+#include "link/NetworkConn.h"
+
+using namespace engine;
+
+void NetworkConn::ProcessIncomingLocalCommand(const std::shared_ptr<LocalThreadConnection>& from,
+                                              const QCommand& command, bool is_standalone)
+{
+    if (!InboundCommands::Dispatch({command, from, is_standalone}))
+        engine::Log::Warning(NumberOfLastLine() + "Unexpected local command: " + command.cmd);
+}
+
+void NetworkConn::FillOwnSlots()
+{
+    auto fill = [this](const char* cmd, void (*handle)(NetworkConn&, const Inbound&)) {
+        InboundCommands::Fill(
+            cmd, [conn = Ref<NetworkConn>(this), handle](const Inbound& in) { handle(*conn, in); });
+    };
+    fill("", [](NetworkConn&, const Inbound& in) {
+        if (in.local_conn)
+            in.local_conn->ReceiveRemotePlayerPosition(in.record.rawdata);
+    });
+    fill("mouse", [](NetworkConn&, const Inbound& in) {
+        if (in.record.v.empty())
+            SceneLoader::Get<MouseReporter>()->MouseInactive();
+        else
+            SceneLoader::Get<MouseReporter>()->MouseActive(QCommand::Vec3dList(in.record.v));
+    });
+    fill("layers", [](NetworkConn& hub, const Inbound& in) { hub.Layers(in.record); });
+    fill("scenes", [](NetworkConn& hub, const Inbound& in) {
+        hub.model->all_scenes.clear();
+        for (const std::string& name : in.record.names)
+            hub.model->all_scenes.push_back({name, {}, {}, nullptr});
+        if (auto pages = Offered<ILayersAndScenes>())
+            pages->UpdatedSceneList();
+    });
+    auto scene = [](NetworkConn& hub, const Inbound& in) -> Model::Scene* {
+        auto& scenes = hub.model->all_scenes;
+        const bool there = in.record.id >= 0 && static_cast<size_t>(in.record.id) < scenes.size();
+        return there ? &scenes[static_cast<size_t>(in.record.id)] : nullptr;
+    };
+    static const auto FindScene = +scene;
+    fill("set_scene", [](NetworkConn& hub, const Inbound& in) {
+        if (auto* scene = FindScene(hub, in)) {
+            scene->v_location = in.record.v;
+            scene->hidden_layers = in.record.id_list;
+        }
+    });
+    fill("set_scene_shadow_info", [](NetworkConn& hub, const Inbound& in) {
+        if (auto* scene = FindScene(hub, in))
+            scene->shadow_info = std::make_shared<const QCommand>(in.record);
+    });
+    fill("setconfig", [](NetworkConn& hub, const Inbound& in) { hub.SetConfig(in.record); });
+    fill("model_filename", [](NetworkConn& hub, const Inbound& in) {
+        hub.model->remote_filename = in.record.name;
+        hub.model->model_guid = in.record.names.empty() ? "" : in.record.names[0];
+        if (auto pages = Offered<ILayersAndScenes>())
+            pages->RestorePositionInNewModel();
+    });
+    fill("model_filename_save",
+         [](NetworkConn& hub, const Inbound& in) { hub.ModelFilenameSave(in.record); });
+    fill("text_on_controller", [](NetworkConn&, const Inbound& in) {
+        if (in.record.names.size() < 2) {
+            SetErrorTextOnController(in.record.name);
+            return;
+        }
+        MessageBoxRequest box;
+        box.title = in.record.names[0];
+        box.text = in.record.names[1];
+        ShowMessageBox(std::move(box));
+    });
+    fill("load_remote_model",
+         [](NetworkConn& hub, const Inbound& in) { hub.LoadRemoteModel(in.record.name); });
+    fill("disconnected", [](NetworkConn& hub, const Inbound&) {
+        hub.ShutdownConn();
+        Log("Lost connection");
+    });
+    fill("debug", [](NetworkConn&, const Inbound& in) {
+        engine::Log::Info("net debug: " + in.record.name);
+    });
+}
+
+void NetworkConn::SetConfig(const QCommand& record)
+{
+    if (record.name == "cloud_server")
+        cloud_base_url = record.names.at(0);
+    else
+        model->SetConfig(record.name, record.v, {}, IsViewingCloudModel());
+}
+
+void NetworkConn::Layers(const QCommand& record)
+{
+    using Layer = Model::Layer;
+    std::vector<std::shared_ptr<Layer>> layers;
+    for (size_t i = 0; i < record.names.size(); i++) {
+        auto layer = std::make_shared<Layer>();
+        layer->name = record.names[i];
+        layer->self_visible = layer->default_visible = record.id_list.at(i) & 1;
+        layers.push_back(std::move(layer));
+    }
+
+    std::unordered_map<int, bool> was_expanded;
+    for (const auto& layer : model->all_layers)
+        for (auto folder = layer->folder; folder; folder = folder->folder)
+            was_expanded[folder->entity_id] = folder->expanded;
+
+    // "12,3,0,5!:Name": folder 12 in folder 3 holds the layers 0 and 5, and is hidden.
+    std::unordered_map<int, std::shared_ptr<Layer>> folders;
+    for (const std::string& entry : record.history) {
+        const size_t colon = entry.find(':');
+        if (colon == entry.npos)
+            continue;
+        std::string numbers = entry.substr(0, colon);
+        const size_t last = numbers.find_last_not_of('!');
+        const bool hidden = last != numbers.size() - 1;
+        numbers.resize(last + 1);
+        std::vector<int> ids;
+        for (size_t at = 0; at <= numbers.size();) {
+            const size_t comma = std::min(numbers.find(',', at), numbers.size());
+            ids.push_back(ParseInt(numbers.substr(at, comma - at)).value_or(-1));
+            at = comma + 1;
+        }
+        if (ids.size() < 2)
+            continue;
+        auto folder = std::make_shared<Layer>();
+        folder->is_folder = true;
+        folder->name = entry.substr(colon + 1);
+        folder->self_visible = folder->default_visible = !hidden;
+        folder->entity_id = ids[0];
+        if (auto parent = folders.find(ids[1]); parent != folders.end())
+            folder->folder = parent->second;
+        folder->expanded = was_expanded[ids[0]];
+        for (size_t i = 2; i < ids.size(); i++)
+            if (ids[i] >= 0 && static_cast<size_t>(ids[i]) < layers.size())
+                layers[static_cast<size_t>(ids[i])]->folder = folder;
+        folders[ids[0]] = std::move(folder);
+    }
+
+    model->all_layers = std::move(layers);
+    if (!record.v.empty() && record.v[0] > 0) {
+        model->cloud_layers = true;
+        Thread().RSetLayersForCloud(model->VisibleLayers());
+    }
+    if (auto pages = Offered<ILayersAndScenes>())
+        pages->UpdatedLayerList();
+}
+
+void NetworkConn::ModelFilenameSave(const QCommand& record)
+{
+    MessageBoxRequest box;
+    box.title = "Error";
+    box.is_red = true;
+    switch (record.id) {
+    case 1:
+        model->remote_filename = record.name;
+        if (!record.names.empty())
+            model->model_guid = record.names[0];
+        SetErrorTextOnController("saved");
+        return;
+    case 0:
+        box.text = "Failed to save file '" + record.name + "'";
+        break;
+    case -2:
+        box.text = "File saving is disabled in SketchUp";
+        break;
+    case -1:
+        box.title = "Save model...";
+        box.is_red = false;
+        box.text = "This model will be saved in the file\n" + record.name;
+        box.force_ok_text_with_cancel = "OK";
+        box.click_ok = [name = record.name](int) {
+            if (auto pages = Offered<ILayersAndScenes>())
+                pages->ExecuteSave(name);
+        };
+        break;
+    default:
+        return;
+    }
+    ShowMessageBox(std::move(box));
+}

@@ -1,0 +1,412 @@
+// The road of a model: from "clearmodel" to the moment when it stands in the picture, and the work
+// that must wait while the geometry thread rebuilds it.
+
+#include "core/CheckFinite.h"
+#include "core/Offered.h"
+#include "core/Options.h"
+#include "core/SceneLoader.h"
+#include "engine/platform/Numbers.h"
+#include "geometry/GeomBkgndThread.h"
+#include "geometry/Geometry.h"
+#include "link/CreateBase.h"
+#include "link/ExecuteOp.h"
+#include "link/ICloudSide.h"
+#include "link/INavigationSide.h"
+#include "link/ISelectionSide.h"
+#include "link/IStandaloneHandler.h"
+#include "link/IToolSide.h"
+#include "link/ModelSource.h"
+#include "link/NetworkConn.h"
+#include "link/SplashScreen.h"
+#include "link/WaitAnimation.h"
+#include "render/Materials.h"
+#include "render/VSM_Quorvane.h"
+#include "render/ZozeRevezu.h"
+
+using namespace engine;
+
+namespace {
+
+double Value(const QCommand& record, size_t index) // 0 when it isn't there
+{
+    return index < record.v.size() ? record.v[index] : 0;
+}
+
+int64_t VersionNumber(double value)
+{
+    return CheckFinite::IsFinite(value) && std::abs(value) < 9e15 ? static_cast<int64_t>(value) : 0;
+}
+
+void PostRefreshOfSettings()
+{
+    SceneLoader::OneShotEvent([] {
+        if (auto user = Offered<IUserSide>())
+            user->RefreshSettingsDialog();
+    });
+}
+
+} // namespace
+
+GeomBkgndThread& NetworkConn::Thread() const
+{
+    if (!model->geometry)
+        throw BadRecord("a change of a model, but there is none");
+    return *model->geometry->bkgnd_thread;
+}
+
+void NetworkConn::FillLoadingSlots()
+{
+    auto fill = [this](const char* cmd, void (*handle)(NetworkConn&, const Inbound&)) {
+        InboundCommands::Fill(
+            cmd, [conn = Ref<NetworkConn>(this), handle](const Inbound& in) { handle(*conn, in); });
+    };
+    fill("clearmodel", [](NetworkConn& hub, const Inbound& in) { hub.ClearModel(in); });
+    fill("materials", [](NetworkConn& hub, const Inbound& in) {
+        const Matrix4x4d edit_transform = QCommand::Matrix(in.record.transform);
+        hub.model->SetEditTransform(edit_transform);
+        hub.model->materials->SetNames(in.record.names);
+    });
+    fill("material", [](NetworkConn& hub, const Inbound& in) {
+        hub.model->materials->ImportMaterial(in.record);
+        if (hub.model->geometry && hub.model->geometry->cgeometry)
+            hub.model->geometry->cgeometry->MaterialLoaded(in.record);
+    });
+    fill("start_update", [](NetworkConn& hub, const Inbound& in) { hub.StartUpdate(in.record); });
+    fill("setentities", [](NetworkConn& hub, const Inbound& in) {
+        const QCommand& record = in.record;
+        hub.Thread().RSetEntities(record.id, record.rawdata, QCommand::Vec3dList(record.transform),
+                                  CheckedInt(Value(record, 0)), record.name, record.dyncomp);
+        SceneLoader::Get<SplashScreen>()->ProgressReceiveCDef();
+    });
+    fill("addentities", [](NetworkConn& hub, const Inbound& in) {
+        const QCommand& record = in.record;
+        hub.Thread().RAddEntities(record.id, record.rawdata, QCommand::Vec3dList(record.transform),
+                                  record.name, record.dyncomp);
+    });
+    fill("remove_cdefs",
+         [](NetworkConn& hub, const Inbound& in) { hub.Thread().RRemoveCDefs(in.record.id_list); });
+    fill("modelcomplete", [](NetworkConn& hub, const Inbound& in) {
+        const int num_textures = CheckedInt(in.record.v.at(0));
+        hub.Flush(false);
+        SceneLoader::Get<SplashScreen>()->CompleteReceivedAllCDefs(num_textures);
+    });
+    fill("updatecomplete", [](NetworkConn& hub, const Inbound&) { hub.Flush(false); });
+    fill("auto_transform_cdefs_done", [](NetworkConn& hub, const Inbound& in) {
+        hub.Thread().RStartUpdate(std::vector<int>{}, in.record.v);
+        hub.Flush(false);
+    });
+    fill("texturescomplete", [](NetworkConn& hub, const Inbound& in) { hub.TexturesComplete(in); });
+    fill("cancelwait",
+         [](NetworkConn& hub, const Inbound& in) { hub.CmdCancelWait(in.record.id); });
+    fill("selection", [](NetworkConn& hub, const Inbound& in) {
+        if (!hub.OpenGroupsNatively())
+            hub.Selection(in.record);
+    });
+    fill("selection_client", [](NetworkConn& hub, const Inbound& in) {
+        if (hub.OpenGroupsNatively() && in.record.undone_ops == hub.NativeGroupClientId())
+            hub.Selection(in.record);
+    });
+}
+
+// --- A new model
+
+void NetworkConn::ClearModel(const Inbound& in)
+{
+    const QCommand& record = in.record;
+    const std::string id = record.history.empty() ? "" : record.history[0];
+    if (!id.empty() && id == temporary_model_id) {
+        // The desktop sends the temporary model again that is already shown.
+        Thread().RClearGeometry();
+        model_source->conn.Set(in.local_conn);
+        return;
+    }
+    NewModel begun;
+    begun.min_max = QCommand::Vec3dList(record.transform);
+    for (const Vector3d& point : begun.min_max)
+        if (!CheckFinite::IsFinite(point))
+            begun.min_max.clear();
+    if (begun.min_max.size() < 2 || !CheckFinite::IsFinite(std::span<const double>(record.v))) {
+        engine::Log::Warning("A model without bounds was refused");
+        return;
+    }
+    begun.num_cdef_estimates = ToInt(Value(record, 0));
+    begun.tutorial = Value(record, 1) != 0;
+    begun.sketchup_version = VersionNumber(Value(record, 2));
+    begun.initial_scale = static_cast<float>(Value(record, 3));
+    begun.extra_support_flags = ToInt(Value(record, 4));
+    begun.ruby_version = record.id;
+    CmdClearModel(in.local_conn, std::move(begun), in.is_standalone);
+    temporary_model_id = id;
+    initial_model_stat_event.Rearm();
+}
+
+void NetworkConn::CmdClearModel(const std::shared_ptr<LocalThreadConnection>& from, NewModel begun,
+                                bool is_standalone)
+{
+    temporary_model_id.clear();
+    // What was deferred for the old model's sake; edits and options still count.
+    _latest_selection_command.reset();
+    done_updating[DU_SELECTION] = done_updating[DU_STARTPOINTCLOUD] = nullptr;
+    RemoveInitialTouchHint();
+    if (auto cloud = Offered<ICloudSide>(); cloud && !cloud_conn)
+        cloud->RemoveCloudNetworking();
+    if (auto navigation = Offered<INavigationSide>())
+        navigation->ClearAllTeleports();
+    standalone_handler = nullptr;
+    sketchup_version = begun.sketchup_version;
+    ruby_version = begun.ruby_version;
+    extra_support_flags = begun.extra_support_flags;
+    constexpr int GROUP_FLAGS = ESF_OPEN_SKETCHUP_GROUP | ESF_EDIT_NATIVE_GROUP;
+    if (cloud_conn)
+        extra_support_flags = (extra_support_flags & ~GROUP_FLAGS) | ESF_EDIT_NATIVE_GROUP;
+    if (!(extra_support_flags & GROUP_FLAGS))
+        extra_support_flags |= ESF_OPEN_SKETCHUP_GROUP;
+    const auto filename = cloud_conn ? cloud_conn->TryGetRemoteFilename() : std::nullopt;
+
+    model_is_updating = update_is_open = true;
+    model->SetupEmptyModel(std::move(begun.min_max), begun.initial_scale, begun.tutorial,
+                           is_standalone, filename.value_or(""));
+    if (auto tools = Offered<IToolSide>())
+        tools->StartCustomizing();
+    SceneLoader::Get<SplashScreen>()->ShowSplashScreen(begun.num_cdef_estimates,
+                                                       from ? from->mp_session().get() : nullptr);
+
+    model_source = std::make_shared<ModelSource>();
+    model_source->conn.Set(from);
+    auto& thread = *model->geometry->bkgnd_thread;
+    thread.progress = [hub = Ref<NetworkConn>(this), source = model_source,
+                       geometry = std::weak_ptr(model->geometry)](const std::string&,
+                                                                  bool orient_anim_only) {
+        SceneLoader::OneShotEvent([=] {
+            if (hub)
+                hub->UpdateEnded(geometry.lock(), source, orient_anim_only);
+        });
+    };
+    thread.refresh_cdef = [source =
+                               model_source](const std::shared_ptr<ComponentDefinition>& cdef) {
+        auto conn = *source->conn.Get();
+        if (!cdef->cdef_id || !conn)
+            return;
+        auto refresh = NewRecord<KRefreshCDef>();
+        refresh->id = *cdef->cdef_id;
+        conn->SendObj(refresh);
+    };
+    if (is_standalone)
+        standalone_geometry = model->geometry;
+    ExecuteOp::RemoveBlinkingGameObjects(0);
+    model_load_time = 0;
+    model_load_start_time = Timed::time();
+}
+
+void NetworkConn::ProcessLoadingCommandFromStandalone(const QCommand& command)
+{
+    if (command.cmd != "clearmodel" &&
+        (!model->geometry || standalone_geometry.lock() != model->geometry))
+        throw BadRecord("another model was opened while this file was being read");
+    ProcessIncomingLocalCommand(nullptr, command, true);
+}
+
+// --- Its content
+
+void NetworkConn::StartUpdate(const QCommand& record)
+{
+    const Matrix4x4d axes = QCommand::Matrix(record.transform);
+    Thread();
+    model->SetAxesTransform(axes);
+    model->SetUndoHistory(record.history, record.undone_ops);
+    model->StartUpdate(record.id_list, record.v, model->materials->GetAllModelMaterials());
+    model_is_updating = update_is_open = true;
+}
+
+void NetworkConn::Flush(bool orient_anim_only)
+{
+    Thread().RFlush(orient_anim_only);
+    update_is_open = false;
+}
+
+void NetworkConn::TexturesComplete(const Inbound& in)
+{
+    // First of all: without it nothing is ever sent to the desktop, model or not.
+    if (in.local_conn)
+        in.local_conn->StopEarlyMessageMode();
+    if (!model->geometry)
+        throw BadRecord("textures of a model, but there is none");
+    model->geometry->textures_complete = true;
+    SceneLoader::Get<SplashScreen>()->CompleteReceivedAllTextures();
+}
+
+// --- The end of an update
+
+void NetworkConn::UpdateEnded(std::shared_ptr<Geometry> geometry,
+                              std::shared_ptr<ModelSource> source, bool orient_anim_only)
+{
+    if (!geometry || model->geometry != geometry)
+        return; // another model has begun meanwhile
+    if (model->huge_sketch->WaitingToFlush()) {
+        SceneLoader::OneShotEvent([hub = Ref<NetworkConn>(this), geometry = std::weak_ptr(geometry),
+                                   source, orient_anim_only] {
+            if (hub)
+                hub->UpdateEnded(geometry.lock(), source, orient_anim_only);
+        });
+        return;
+    }
+    if (*source->conn.Get() == local_conn || !*source->conn.Get())
+        ModelIsNowLoaded(orient_anim_only);
+}
+
+void NetworkConn::ModelIsNowLoaded(bool orient_anim_only)
+{
+    model_is_updating = false;
+    if (SceneLoader::Get<CreateBase>()->IsLoadingModel()) {
+        SceneLoader::Get<WaitAnimation>()->HideWaitAnimation();
+        SceneLoader::Get<CreateBase>()->DoneLoadingModel();
+        if (auto tools = Offered<IToolSide>())
+            tools->StartupActivate();
+        SceneLoader::Get<SplashScreen>()->CompleteLoadingModel();
+        model->frameAroundGroups = GetOptionGroupsFrame();
+        SceneLoader::OneShotEvent(
+            [hub = Ref<NetworkConn>(this), geometry = std::weak_ptr(model->geometry)] {
+                if (hub && hub->model->geometry == geometry.lock())
+                    hub->FirstPlacement();
+            });
+        initial_model_stat_event.Fire("model load");
+        model->geometry->bkgnd_thread->EmitModelStats();
+        if (model_load_start_time) {
+            model_load_time = Timed::time() - *model_load_start_time;
+            Log("Model loaded in " + NumberText(model_load_time) + " seconds");
+            model_load_start_time.reset();
+        }
+        orient_anim_only = false;
+    }
+    PostRefreshOfSettings();
+    SceneLoader::Get<VSM_Quorvane>()->RecomputeIncremental();
+    if (auto selection = Offered<ISelectionSide>())
+        selection->UpdateComplete(orient_anim_only);
+    if (!orient_anim_only)
+        model->UpdateAxesAndEditTransform();
+    for (auto& slot : done_updating)
+        if (auto act = std::exchange(slot, nullptr)) // it may defer itself again
+            Guarded(act);
+}
+
+void NetworkConn::FirstPlacement()
+{
+    auto navigation = Offered<INavigationSide>();
+    if (!navigation)
+        return; // the model stands where its size put it
+    using Teleports = INavigationSide::Teleports;
+    if (model->initial_scale != 0) {
+        navigation->SetTeleportsSinceLastClear(Teleports::Some);
+        return;
+    }
+    auto ends_with_mark = [](std::string name) {
+        constexpr std::string_view AUTOMATIC = " [quorvane auto]";
+        std::transform(name.begin(), name.end(), name.begin(),
+                       [](char c) { return c >= 'A' && c <= 'Z' ? char(c - 'A' + 'a') : c; });
+        return name.ends_with(AUTOMATIC);
+    };
+    const auto scenes = model->all_scenes;
+    for (const Model::Scene& scene : scenes)
+        if (ends_with_mark(scene.name) &&
+            navigation->TeleportsSinceLastClear() == Teleports::NotYet)
+            navigation->TeleportTo(scene);
+    if (navigation->TeleportsSinceLastClear() != Teleports::NotYet)
+        return;
+    if (!DontFixBoundingBoxAfterLoad())
+        navigation->TeleportBackToWarehouse();
+    navigation->SetTeleportsSinceLastClear(Teleports::None);
+}
+
+// A link has ended and none takes its place: what it began must not keep everyone waiting.
+void NetworkConn::LinkIsLost()
+{
+    if (!model_source || !*model_source->conn.Get())
+        return; // the model came from elsewhere
+    model_source->conn.Set(nullptr);
+    bool cut_short = false;
+    if (update_is_open) {
+        cut_short = true;
+        Flush(false);
+    }
+    if (model->geometry && !model->geometry->textures_complete) {
+        cut_short = true;
+        SceneLoader::Get<SplashScreen>()->CompleteReceivedAllCDefs(0);
+        SceneLoader::Get<SplashScreen>()->CompleteReceivedAllTextures();
+    }
+    if (cut_short)
+        SetErrorTextOnController("Lost\nSkUp");
+}
+
+// --- Work that waits
+
+void NetworkConn::DoWhenNotUpdating(DoneUpdating index, std::function<void()> act)
+{
+    if (model_is_updating == true)
+        done_updating.at(index) = std::move(act);
+    else
+        act();
+}
+
+void NetworkConn::CmdCancelWait(int command_id)
+{
+    if (command_id == 0)
+        feedback_id = 0;
+    else if (feedback_id != 0 && feedback_id < command_id)
+        feedback_id = command_id;
+    DoWhenNotUpdating(DU_FEEDBACK, [hub = Ref<NetworkConn>(this)] {
+        ExecuteOp::RemoveBlinkingGameObjects(hub->feedback_id);
+        hub->feedback_id = -1;
+    });
+}
+
+void NetworkConn::HideRestOfModelSettingChanged()
+{
+    DoWhenNotUpdating(DU_REUPDATE, [hub = Ref<NetworkConn>(this)] {
+        if (!hub->local_conn || !hub->model->geometry)
+            return;
+        hub->model->StartUpdate({}, {}, {});
+        hub->Flush(false);
+    });
+}
+
+void NetworkConn::ChangeVisibleLayers()
+{
+    DoWhenNotUpdating(DU_CHANGELAYERS, [hub = Ref<NetworkConn>(this)] {
+        if (!hub->model->cloud_layers || !hub->model->geometry)
+            return;
+        hub->Thread().RSetLayersForCloud(hub->model->VisibleLayers());
+        hub->model->StartUpdate({}, {}, {});
+        hub->Flush(true);
+    });
+}
+
+void NetworkConn::Selection(const QCommand& record)
+{
+    const bool pending = _latest_selection_command.has_value();
+    _latest_selection_command = record;
+    if (!pending)
+        PushUpdateLatestSelection();
+}
+
+void NetworkConn::PushUpdateLatestSelection()
+{
+    DoWhenNotUpdating(DU_SELECTION, [hub = Ref<NetworkConn>(this)] {
+        const auto geometry = hub->model->geometry;
+        if (!geometry) {
+            hub->_latest_selection_command.reset();
+            return;
+        }
+        auto access = geometry->TryReadAccess();
+        if (!access) {
+            SceneLoader::OneShotEvent([hub] {
+                if (hub && hub->_latest_selection_command)
+                    hub->PushUpdateLatestSelection();
+            });
+            return;
+        }
+        const auto record = std::exchange(hub->_latest_selection_command, std::nullopt);
+        auto selection = Offered<ISelectionSide>();
+        if (record && selection && access->CurrentCDef()->cdef_id == record->id)
+            selection->SetSelection(record->id_list, QCommand::Vec3dList(record->v));
+    });
+}
