@@ -116,6 +116,8 @@ void DefinitionBuilder::AddFaceOrEdge(std::shared_ptr<FaceEdgeDefinition> fedef)
 void DefinitionBuilder::ReadEdges(std::size_t rawpos)
 {
     const std::span<const std::uint8_t> raw(record.rawdata.data(), record.rawdata.size());
+    constexpr std::size_t SHORTEST_EDGE = 64;
+    source_edges.Reserve((raw.size() - std::min(rawpos, raw.size())) / SHORTEST_EDGE);
     QEntity qent(raw);
     while (rawpos < raw.size()) {
         const int kind = qent.ParseNext(rawpos);
@@ -134,14 +136,19 @@ void DefinitionBuilder::ReadEdge(const QEntity& qent)
     edge.used_in_face = qent.flags & QEntity::FL_NOT_STANDALONE;
     edge.soft = qent.flags & QEntity::FL_EDGE_SOFT;
     edge.smooth = qent.flags & QEntity::FL_EDGE_SMOOTH;
+    bool finite = Fits(edge.pos1) && Fits(edge.pos2);
     if (edge.smooth) {
-        edge.normal1 = static_cast<Vector3>(qent.ExtractVector_NoScale(6));
-        edge.normal2 = static_cast<Vector3>(qent.ExtractVector_NoScale(9));
+        const Vector3d normal1 = qent.ExtractVector_NoScale(6);
+        const Vector3d normal2 = qent.ExtractVector_NoScale(9);
+        finite = finite && Fits(normal1) && Fits(normal2);
+        if (finite) {
+            edge.normal1 = Loop::PackNormal(static_cast<Vector3>(normal1));
+            edge.normal2 = Loop::PackNormal(static_cast<Vector3>(normal2));
+        }
     }
     if (qent.flags & QEntity::FL_EDGE_EXTRA)
         edge.extra_flag = qent.ExtractLong(edge.smooth ? 12 : 6);
-    if (Fits(edge.pos1) && Fits(edge.pos2) && CheckFinite::IsFinite(edge.normal1) &&
-        CheckFinite::IsFinite(edge.normal2))
+    if (finite)
         source_edges.Add(edge);
     else
         WarnSkipped("Edge", qent.id, "its coordinates aren't finite");
@@ -267,8 +274,8 @@ std::optional<Loop> DefinitionBuilder::ExtractLoop(const std::vector<int>& edges
             flags |= Loop::EDGE_SMOOTH;
             normals.resize(length);
             const std::size_t next = (j + 1) % length;
-            normals[j] = Loop::PackNormal(forwards ? edge->normal1 : edge->normal2);
-            normals[next] = Loop::PackNormal(forwards ? edge->normal2 : edge->normal1);
+            normals[j] = forwards ? edge->normal1 : edge->normal2;
+            normals[next] = forwards ? edge->normal2 : edge->normal1;
         }
         if (edge->extra_flag != 0) {
             if (edge->extra_flag & QEntity::FLX_EDGE_CURVE)

@@ -11,14 +11,16 @@
 struct SourceEdge {
     int id;
     Vector3d pos1, pos2;
-    engine::Vector3 normal1{0}, normal2{0}; // if it is smooth
     std::int64_t extra_flag = 0;
+    std::uint32_t normal1 = 0, normal2 = 0; // packed; of a smooth one
     bool hidden = false, soft = false, smooth = false;
     bool used_in_face = false; // or not to be shown by itself
 };
 
 class SourceEdges {
 public:
+    // Room for so many. Memory that isn't written to costs nothing.
+    void Reserve(std::size_t count) { edges.reserve(count); }
     void Add(const SourceEdge& edge) { edges.push_back(edge); }
     // After the last Add. Of edges with the same id the last one counts, at the place of the first.
     void Index();
