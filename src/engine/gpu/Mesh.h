@@ -90,6 +90,9 @@ BOOST_DESCRIBE_STRUCT(Renderer, (Component), (materials, receive_shadows, light_
 class MeshRenderer : public Renderer { // draws its object's MeshHolder
 public:
     Shape ShapeFor(const Camera* camera) const override;
+
+private:
+    mutable Ref<MeshHolder> holder; // found once: objects are many, and each camera asks them all
 };
 class SkinnedRenderer : public Renderer {
 public:

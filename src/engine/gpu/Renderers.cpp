@@ -54,7 +54,8 @@ Bounds Transformed(const Bounds& bounds, const Matrix4x4& matrix)
 
 Renderer::Shape MeshRenderer::ShapeFor(const Camera*) const
 {
-    Ref<MeshHolder> holder = object->Get<MeshHolder>();
+    if (!holder)
+        holder = object->Get<MeshHolder>();
     if (!holder || !holder->mesh)
         return {};
     Mesh& mesh = *holder->mesh;

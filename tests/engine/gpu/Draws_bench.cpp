@@ -29,6 +29,28 @@ static void DrawObjects(benchmark::State& state)
 }
 BENCHMARK(DrawObjects)->Arg(1)->Arg(1000);
 
+static void CullObjects(benchmark::State& state) // all of them behind the camera
+{
+    Ref<SceneObject> root = SceneObject::Create("Root");
+    Ref<Camera> camera = SceneObject::Create("Camera", root->transform)->Add<Camera>();
+    camera->transform->SetPosition({0, 0, 5});
+    camera->target = RenderTexture::Create({.width = 8, .height = 8, .depth_bits = 24});
+    Ref<Material> material = Material::Create(Resource<Shader>("Lit"));
+    for (int i = 0; i < state.range(0); i++) {
+        Ref<SceneObject> object = SceneObject::Create("Object", root->transform);
+        object->Add<MeshHolder>()->mesh = Resource<Mesh>("Quad");
+        object->Add<MeshRenderer>()->materials = {material};
+    }
+    Frame::Step(0);
+    for (auto _ : state)
+        camera->Render();
+    state.SetItemsProcessed(state.iterations() * state.range(0));
+    DestroyNow(camera->target);
+    DestroyNow(root);
+    Frame::Step(0);
+}
+BENCHMARK(CullObjects)->Arg(100'000);
+
 static void EmptyPicture(benchmark::State& state)
 {
     Ref<SceneObject> object = SceneObject::Create("Camera");
