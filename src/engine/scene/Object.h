@@ -97,10 +97,8 @@ public:
         : pointer(other.pointer), slot(other.slot), id(other.id)
     {
     }
-    explicit operator bool() const
-    {
-        return slot && slot->id == id;
-    } // false for none and for destroyed
+    // false for none and for destroyed
+    explicit operator bool() const { return slot && slot->id == id; }
     T* operator->() const { return &**this; }
     T& operator*() const // DeadReference when false
     {
