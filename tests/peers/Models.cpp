@@ -212,6 +212,8 @@ Model MakeModel(const std::string& name, int size)
         return MakeSquare();
     if (name == "box")
         return MakeBox();
+    if (name == "town")
+        return MakeTown(size);
     return ReadModel(name);
 }
 

@@ -32,6 +32,10 @@ Model MakeSquare();
 using Line = std::array<Point, 2>;
 Model MakeBox(double height = 1, const std::vector<Line>& more_edges = {});
 
+// Some 5,000 faces on 60 x 60 m that look like a place; size N: N x N of them, each with
+// definitions of its own.
+Model MakeTown(int size = 1);
+
 Model ReadModel(const std::string& file); // counters are unknown
 // By name; anything else is a file.
 Model MakeModel(const std::string& name, int size = 1);
