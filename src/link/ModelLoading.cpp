@@ -71,6 +71,12 @@ void NetworkConn::FillLoadingSlots()
         if (hub.model->geometry && hub.model->geometry->cgeometry)
             hub.model->geometry->cgeometry->MaterialLoaded(in.record);
     });
+    fill("texture", [](NetworkConn& hub, const Inbound& in) {
+        hub.model->materials->ImportTexture(in.record);
+        if (hub.model->geometry && hub.model->geometry->cgeometry)
+            hub.model->geometry->cgeometry->TextureLoaded(in.record);
+        SceneLoader::Get<SplashScreen>()->ProgressReceiveTexture();
+    });
     fill("start_update", [](NetworkConn& hub, const Inbound& in) { hub.StartUpdate(in.record); });
     fill("setentities", [](NetworkConn& hub, const Inbound& in) {
         const QCommand& record = in.record;

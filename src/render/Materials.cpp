@@ -122,8 +122,27 @@ void Materials::UpdateSolidColor(SourceMaterial& srcmat)
         ZozeRevezu::SetEdgeColorByIndex(srcmat.edge_color_index, srcmat.color);
 }
 
+void Materials::UpdateTextureAndPBRTexture(SourceMaterial& srcmat, Ref<Texture> tex,
+                                           Ref<Texture> pbr_tex)
+{
+    SetMustFreeTex(srcmat, tex, pbr_tex);
+    std::shared_ptr<HSTexture> texture;
+    if (tex)
+        texture = std::make_shared<HSTexture>(
+            tex, Vector2(1 / srcmat.width_inches, 1 / srcmat.height_inches),
+            srcmat.transparency_in_texture, pbr_tex);
+    ApplyHSMaterial(srcmat, std::move(texture));
+}
+
 void Materials::ApplyHSMaterial(SourceMaterial& srcmat, std::shared_ptr<HSTexture> texture)
 {
+    const auto current = srcmat.variants.Get()->front;
+    if (texture && current && current->texture && current->texture != texture &&
+        current->texture->TryUpdateWith(*texture)) {
+        texture = current->texture;
+        std::lock_guard hold(matupdates->lock);
+        matupdates->updated_in_place = true;
+    }
     const unsigned flags = srcmat.SpecialPassthrough() ? unsigned{HSMaterial::Passthrough} : 0;
     auto material = std::make_shared<HSMaterial>(srcmat.color, flags, std::move(texture),
                                                  srcmat.GetUniformRoughMetal());
@@ -136,10 +155,27 @@ void Materials::ApplyMaterialReplacement(SourceMaterial& srcmat,
 {
     std::lock_guard hold(matupdates->lock);
     srcmat.SetHSMaterial(std::move(new_material), {}, matupdates.get());
-    if (matupdates_pending_event ||
-        (!matupdates->updated_in_place && matupdates->old_materials.empty()))
+    if (matupdates->updated_in_place || !matupdates->old_materials.empty())
+        PostHandOver();
+}
+
+void Materials::SetMustFreeTex(SourceMaterial& srcmat, Ref<Texture> tex, Ref<Texture> pbr_tex)
+{
+    for (auto [owned, next] :
+         {std::pair{&srcmat.must_free_tex, tex}, {&srcmat.must_free_tex2, pbr_tex}}) {
+        if (*owned == next)
+            continue;
+        if (*owned)
+            replaced_textures.push_back(*owned);
+        *owned = next;
+        PostHandOver();
+    }
+}
+
+void Materials::PostHandOver()
+{
+    if (std::exchange(matupdates_pending_event, true))
         return;
-    matupdates_pending_event = true;
     SceneLoader::OneShotEvent([table = Ref<Materials>(this)] {
         if (table)
             table->HandOver();
@@ -151,7 +187,7 @@ void Materials::HandOver()
 {
     matupdates_pending_event = false;
     auto root = Offered<IModelRoot>();
-    auto geometry = root ? root->CurrentGeometry() : nullptr;
+    const auto geometry = root ? root->CurrentGeometry() : nullptr;
     bool in_place, replaced;
     {
         std::lock_guard hold(matupdates->lock);
@@ -160,13 +196,19 @@ void Materials::HandOver()
         if (!geometry) {
             matupdates->old_materials.clear();
             matupdates->must_walk = false;
-            return;
         }
     }
-    if (in_place && root->Renderer())
+    if (geometry && in_place && root->Renderer())
         root->Renderer()->MaterialsHaveBeenUpdated();
-    if (replaced)
+    if (geometry && replaced)
         geometry->bkgnd_thread->RApplyMaterialReplacements(matupdates);
+    // Behind that request no face is drawn with them any more.
+    if (!replaced_textures.empty())
+        GeomBkgndThread::RDoLaterInMainThread(geometry ? geometry->bkgnd_thread : nullptr,
+                                              [textures = std::exchange(replaced_textures, {})] {
+                                                  for (Ref<Texture> texture : textures)
+                                                      Destroy(texture);
+                                              });
 }
 
 void Materials::DestroySourceMaterials(std::vector<std::shared_ptr<SourceMaterial>> gone)
@@ -179,7 +221,10 @@ void Materials::DestroySourceMaterials(std::vector<std::shared_ptr<SourceMateria
     SceneLoader::OneShotEvent([table = Ref<Materials>(this), gone = std::move(gone)] {
         if (!table)
             return;
-        for (auto& srcmat : gone)
+        for (auto& srcmat : gone) {
+            table->SetMustFreeTex(*srcmat, {}, {});
             table->ApplyMaterialReplacement(*srcmat, nullptr);
+        }
     });
+    _maximum_tex_size = 0;
 }

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "core/SceneLoader.h"
+#include "engine/gpu/Texture.h"
 #include "engine/scene/Template.h"
 #include "geometry/SourceMaterial.h"
 #include "wire/QCommand.h"
@@ -29,6 +30,13 @@ public:
     void SetNames(std::vector<std::string> new_names);
     // "material"; BadRecord for a name that isn't in the list.
     void ImportMaterial(const QCommand& command);
+    // "texture": a picture file, or plain rows. What can't be read leaves the material as it was.
+    void ImportTexture(const QCommand& command);
+    // The longest side that a picture may have, so that all of the model's fit into memory.
+    int GetMaximumTextureSize(const SourceMaterial* srcmat);
+    // Takes both pictures over. `pbr_tex`: normals, roughness, metalness; maybe none.
+    void UpdateTextureAndPBRTexture(SourceMaterial& srcmat, engine::Ref<engine::Texture> tex,
+                                    engine::Ref<engine::Texture> pbr_tex);
 
     std::shared_ptr<SourceMaterial> GetMaterialFromIndex(int i) const; // the default one for none
     std::shared_ptr<SourceMaterial>
@@ -43,6 +51,9 @@ public:
 private:
     void ApplyHSMaterial(SourceMaterial& srcmat, std::shared_ptr<HSTexture> texture);
     void ApplyMaterialReplacement(SourceMaterial& srcmat, std::shared_ptr<HSMaterial> new_material);
+    void SetMustFreeTex(SourceMaterial& srcmat, engine::Ref<engine::Texture> tex,
+                        engine::Ref<engine::Texture> pbr_tex);
+    void PostHandOver();
     void HandOver();
     void DestroySourceMaterials(std::vector<std::shared_ptr<SourceMaterial>> gone);
 
@@ -51,4 +62,6 @@ private:
     std::vector<std::shared_ptr<SourceMaterial>> srcmaterials; // empty until their record comes
     std::shared_ptr<MaterialUpdates> matupdates = std::make_shared<MaterialUpdates>();
     bool matupdates_pending_event = false;
+    std::vector<engine::Ref<engine::Texture>> replaced_textures; // since the last hand-over
+    int _maximum_tex_size = 0;                                   // 0: not computed yet
 };

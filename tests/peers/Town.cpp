@@ -361,8 +361,8 @@ int AddTower(ModelWriter& writer, const TownMaterials& m, int window)
         look.component = true;
         content.AddGroup(window, Placement::At({-0.5, -2.03, z}), look);
     }
-    content.AddImage(m.clock, Placement::At({-0.9, -2.05, 8.2}), STREET_LIFE, 1);
-    content.AddImage(m.clock, Placement::At({0.9, 2.05, 8.2}, 180));
+    content.AddImage(m.clock, Placement::At({-0.9, -2.05, 8.2}).Upright(), STREET_LIFE, 1);
+    content.AddImage(m.clock, Placement::At({0.9, 2.05, 8.2}, 180).Upright());
     return tower.id;
 }
 
@@ -452,7 +452,7 @@ void AddSquare(Entities& content, const TownMaterials& m)
     std::vector<int> edges;
     for (size_t i = 0; i < 4; i++)
         edges.push_back(content.AddEdge(cover[i], cover[(i + 1) % 4]));
-    content.AddFace(UP, {edges}, Plain(m.iron), Plain(m.iron), cover, {0, 1, 2, 0, 2, 3});
+    content.AddFace(UP, {edges}, Plain(m.iron), Plain(m.iron), cover, {1, 2, -3, -1, 3, 4});
 }
 
 int AddOneTown(ModelWriter& writer, const TownMaterials& m)
@@ -544,8 +544,11 @@ Model MakeTown(int size)
             const Point middle{2 * GROUND * (i - (size - 1) / 2.0),
                                2 * GROUND * (j - (size - 1) / 2.0), 0};
             const double g = GROUND;
+            const double s = 11; // where the square lies
             land.content.AddPolygon({{middle + Point{-g, -g, 0}, middle + Point{g, -g, 0},
-                                      middle + Point{g, g, 0}, middle + Point{-g, g, 0}}},
+                                      middle + Point{g, g, 0}, middle + Point{-g, g, 0}},
+                                     {middle + Point{-s, -s, 0}, middle + Point{-s, s, 0},
+                                      middle + Point{s, s, 0}, middle + Point{s, -s, 0}}},
                                     Plain(m.grass), Plain(m.grass));
             const int town = AddOneTown(writer, m);
             land.content.AddGroup(town, Placement::At(middle));
