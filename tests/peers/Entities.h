@@ -75,8 +75,8 @@ public:
     bool infer_length = false;
 
     int AddEdge(Point from, Point to, const EdgeLook& look = {});
-    // A face along given edges: +id, or -id backwards. `triangles` of its own `mesh` count points from
-    // 1; a negative one begins a side that isn't drawn.
+    // A face along given edges: +id, or -id backwards. `triangles` of its own `mesh` count points
+    // from 1; a negative one begins a side that isn't drawn.
     int AddFace(Point normal, const std::vector<std::vector<int>>& loops, const Side& front = {},
                 const Side& back = {}, const std::vector<Point>& mesh = {},
                 const std::vector<int>& triangles = {});

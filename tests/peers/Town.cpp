@@ -127,25 +127,27 @@ Side Textured(int material, Point u, Point v, double size)
     return {material, MappingAlong(u, v, size)};
 }
 
-// Its sides and top, and the bottom if it floats.
-void AddBlock(Entities& content, Point low, Point high, const Side& side, bool bottom = false)
+// Its sides and top, and the bottom if it floats. `texture`: how large one repeats; 0: plain.
+void AddBlock(Entities& content, Point low, Point high, int material, double texture = 0,
+              bool bottom = false)
 {
     auto at = [&](int corner) {
         return Point{corner & 1 ? high.x : low.x, corner & 2 ? high.y : low.y,
                      corner & 4 ? high.z : low.z};
     };
-    for (auto corners : {std::array{4, 5, 7, 6},
-                         {0, 1, 5, 4},
-                         {1, 3, 7, 5},
-                         {3, 2, 6, 7},
-                         {2, 0, 4, 6},
-                         {0, 2, 3, 1}}) {
-        if (corners[0] == 0 && corners[1] == 2 && !bottom)
-            continue;
+    constexpr Point X{1, 0, 0}, Y{0, 1, 0};
+    struct Face {
+        std::array<int, 4> corners;
+        Point u, v;
+    };
+    const Face faces[] = {{{4, 5, 7, 6}, X, Y},  {{0, 1, 5, 4}, X, UP}, {{1, 3, 7, 5}, Y, UP},
+                          {{3, 2, 6, 7}, X, UP}, {{2, 0, 4, 6}, Y, UP}, {{0, 2, 3, 1}, X, Y}};
+    for (const Face& face : std::span(faces).first(bottom ? 6 : 5)) {
         Loop loop;
-        for (int corner : corners)
+        for (int corner : face.corners)
             loop.push_back(at(corner));
-        content.AddPolygon({loop}, side);
+        content.AddPolygon({loop}, texture > 0 ? Textured(material, face.u, face.v, texture)
+                                               : Plain(material));
     }
 }
 
@@ -199,16 +201,15 @@ int AddWindow(ModelWriter& writer, const TownMaterials& m)
     content.AddPolygon(
         {{{0.08, 0.02, 0.08}, {0.92, 0.02, 0.08}, {0.92, 0.02, 1.22}, {0.08, 0.02, 1.22}}},
         Plain(m.glass), Plain(m.glass));
-    AddBlock(content, {-0.06, -0.16, -0.07}, {1.06, 0, 0}, Plain(m.stone), true);
+    AddBlock(content, {-0.06, -0.16, -0.07}, {1.06, 0, 0}, m.stone, 0, true);
     return window.id;
 }
 
 int AddDoor(ModelWriter& writer, const TownMaterials& m)
 {
     auto& door = writer.AddDefinition("Door");
-    AddBlock(door.content, {0, -0.05, 0}, {1.1, 0.01, 2.1}, Textured(m.wood, {1, 0, 0}, UP, 1.2),
-             true);
-    AddBlock(door.content, {0.95, -0.11, 1}, {1.02, -0.05, 1.05}, Plain(m.iron));
+    AddBlock(door.content, {0, -0.05, 0}, {1.1, 0.01, 2.1}, m.wood, 1.2, true);
+    AddBlock(door.content, {0.95, -0.11, 1}, {1.02, -0.05, 1.05}, m.iron);
     return door.id;
 }
 
@@ -283,7 +284,7 @@ int AddHouse(ModelWriter& writer, const TownMaterials& m, const HouseKind& kind,
             content.AddPolygon({{low - right, low + right, high + right, high - right}},
                                Textured(m.tiles, {sign, 0, 0}, slope, 1.4), Plain(m.wood), soft);
         }
-    AddBlock(content, {x / 2, 0.3, h + 0.2}, {x / 2 + 0.6, 0.9, top + 0.7}, Plain(m.bricks));
+    AddBlock(content, {x / 2, 0.3, h + 0.2}, {x / 2 + 0.6, 0.9, top + 0.7}, m.bricks, 1.2);
     return house.id;
 }
 
@@ -349,8 +350,8 @@ int AddTower(ModelWriter& writer, const TownMaterials& m, int window)
 {
     auto& tower = writer.AddDefinition("Tower");
     Entities& content = tower.content;
-    AddBlock(content, {-2, -2, 0}, {2, 2, 11}, Textured(m.bricks, {1, 0, 0}, UP, 1.2));
-    AddBlock(content, {-2.2, -2.2, 11}, {2.2, 2.2, 11.4}, Plain(m.stone), true);
+    AddBlock(content, {-2, -2, 0}, {2, 2, 11}, m.bricks, 1.2);
+    AddBlock(content, {-2.2, -2.2, 11}, {2.2, 2.2, 11.4}, m.stone, 0, true);
     for (int side = 0; side < 4; side++) {
         const Point a = OnCircle(3.3, side / 4.0 + 0.125, 11.4),
                     b = OnCircle(3.3, (side + 1) / 4.0 + 0.125, 11.4);
@@ -370,9 +371,8 @@ int AddSignpost(ModelWriter& writer, const TownMaterials& m)
 {
     auto& post = writer.AddDefinition("Signpost");
     Entities& content = post.content;
-    AddBlock(content, {-0.06, -0.06, 0}, {0.06, 0.06, 2.5}, Plain(m.iron));
-    AddBlock(content, {0.06, -0.03, 1.95}, {1.3, 0.03, 2.3}, Textured(m.wood, UP, {1, 0, 0}, 1.2),
-             true);
+    AddBlock(content, {-0.06, -0.06, 0}, {0.06, 0.06, 2.5}, m.iron);
+    AddBlock(content, {0.06, -0.03, 1.95}, {1.3, 0.03, 2.3}, m.wood, 1.2, true);
     content.AddText({0.7, -0.04, 2.12}, {1.2, -0.6, 2.9}, U"Market Square",
                     Entities::Leader::Arrow);
     content.AddText({0, 0, 2.5}, {-0.5, -0.5, 3}, U"≈ 60 m × 60 m", Entities::Leader::Dot);
@@ -406,12 +406,11 @@ int AddBench(ModelWriter& writer, const TownMaterials& m)
 {
     auto& bench = writer.AddDefinition("Bench");
     Entities& content = bench.content;
-    const Side planks = Textured(m.wood, {0, 1, 0}, {1, 0, 0}, 1.2);
     for (double y : {-0.25, -0.05, 0.15})
-        AddBlock(content, {-0.8, y, 0.42}, {0.8, y + 0.16, 0.47}, planks, true);
-    AddBlock(content, {-0.8, 0.31, 0.6}, {0.8, 0.35, 0.85}, planks, true);
+        AddBlock(content, {-0.8, y, 0.42}, {0.8, y + 0.16, 0.47}, m.wood, 1.2, true);
+    AddBlock(content, {-0.8, 0.31, 0.6}, {0.8, 0.35, 0.85}, m.wood, 1.2, true);
     for (double x : {-0.7, 0.62})
-        AddBlock(content, {x, -0.25, 0}, {x + 0.08, 0.35, 0.42}, Plain(m.iron));
+        AddBlock(content, {x, -0.25, 0}, {x + 0.08, 0.35, 0.42}, m.iron);
     return bench.id;
 }
 

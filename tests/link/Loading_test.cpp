@@ -1,0 +1,244 @@
+// The road of a model, and what may go wrong on it.
+#include "geometry/FaceDefinition.h"
+#include "link/LinkTest.h"
+
+using namespace engine;
+using peers::Json;
+using peers::Peer;
+
+namespace {
+
+class Loading : public LinkTest {};
+
+QCommand Record(const peers::Frame& frame)
+{
+    QCommand command;
+    FromJson(frame.record.dump(), command);
+    command.rawdata = RawBytes(frame.raw);
+    return command;
+}
+
+peers::Model Temporary(const char* id) // the square, under an id that the desktop may repeat
+{
+    peers::Model model = peers::MakeSquare();
+    model.frames.at(0).record["history"] = {id};
+    return model;
+}
+
+TEST_F(Loading, ASquareBecomesAFace)
+{
+    Peer peer;
+    Connect(peer);
+    ASSERT_TRUE(Load(peer, peers::MakeSquare()));
+    auto access = Content().WaitReadAccess();
+    const auto cdef = access->CurrentCDef();
+    ASSERT_EQ(cdef->FacesEdges().size(), 1u);
+    const auto face = std::dynamic_pointer_cast<FaceDefinition>(cdef->FacesEdges()[0]);
+    ASSERT_TRUE(face);
+    EXPECT_EQ(face->plane.normal, Vector3d(0, 1, 0));
+    const Vector3d corners[] = {{0, 0, 0}, {1, 0, 0}, {1, 0, 1}, {0, 0, 1}};
+    for (size_t i = 0; i < 4; i++)
+        EXPECT_LT(Vector3d::Distance(face->loop[i], corners[i]), 1e-12);
+    EXPECT_EQ(Root().transform->Position(), Vector3(-0.5f, 0.05f, -0.5f));
+}
+
+TEST_F(Loading, AModelWithoutBoundsIsRefusedAndTheOldOneStays)
+{
+    Peer peer;
+    Connect(peer);
+    ASSERT_TRUE(Load(peer, peers::MakeSquare()));
+    const auto before = Root().geometry;
+    LogLines log;
+    const Json bad[] = {{{"cmd", "clearmodel"}, {"v", {1}}},
+                        {{"cmd", "clearmodel"}, {"v", {1}}, {"transform", {0, 0, 0, 1, 1}}},
+                        {{"cmd", "clearmodel"}}};
+    for (const Json& record : bad)
+        peer.Send({record, {}});
+    peer.Send({{{"cmd", "debug"}, {"name", "behind them"}}, {}});
+    ASSERT_TRUE(FramesUntil([&] { return log.Has("behind them"); }));
+    EXPECT_EQ(Root().geometry, before);
+    EXPECT_FALSE(before->bkgnd_thread->IsShutdown());
+    EXPECT_EQ(Hub().model_is_updating, false);
+}
+
+TEST_F(Loading, TheEndOfTheFirstModelDoesNotCountForTheSecond)
+{
+    Peer peer;
+    Connect(peer);
+    peer.SendModel(peers::MakeSquare(), "texturescomplete");
+    peer.SendModel(peers::MakeTown(), "modelcomplete");
+    auto is_town = [&] { return !Root().all_scenes.empty(); };
+    ASSERT_TRUE(FramesUntil(is_town));
+    Frames(200);
+    EXPECT_EQ(Hub().model_is_updating, true);
+    EXPECT_EQ(SceneLoader::Get<SplashScreen>()->Level(), SplashScreen::ShowLevel::Step1);
+}
+
+TEST_F(Loading, ALinkLostDuringALoadKeepsNobodyWaiting)
+{
+    for (const char* cut : {"setentities", "modelcomplete", "texturescomplete"}) {
+        Peer peer;
+        Connect(peer);
+        const auto before = Root().geometry;
+        peer.SendModel(peers::MakeSquare(), cut);
+        peer.Flush();
+        ASSERT_TRUE(FramesUntil([&] { return Root().geometry != before; }));
+        rooms.texts.clear();
+        peer.Close();
+        ASSERT_TRUE(FramesUntil([&] { return Hub().model_is_updating == false; })) << cut;
+        EXPECT_TRUE(FramesUntil([&] {
+            return !SceneLoader::Get<SplashScreen>()->object->ActiveSelf();
+        })) << cut;
+        EXPECT_EQ(rooms.texts, std::vector<std::string>{"Lost\nSkUp"}) << cut;
+        EXPECT_FALSE(Content().textures_complete) << "a part must not be saved as the whole";
+    }
+    // After a whole load there is nothing to tell.
+    Peer peer;
+    Connect(peer);
+    ASSERT_TRUE(Load(peer, peers::MakeSquare()));
+    rooms.texts.clear();
+    LogLines log;
+    peer.Close();
+    ASSERT_TRUE(FramesUntil([&] { return log.Has("Lost connection"); }));
+    Frames(3);
+    EXPECT_TRUE(rooms.texts.empty());
+}
+
+TEST_F(Loading, ATemporaryModelSentAgainOverANewLinkCanBeUpdated)
+{
+    Peer first, second;
+    Connect(first);
+    ASSERT_TRUE(Load(first, Temporary("t")));
+    const auto geometry = Root().geometry;
+    Connect(second);
+    peers::Model again = Temporary("t");
+    second.SendModel(again, "modelcomplete");
+    second.Send({{{"cmd", "updatecomplete"}}, {}});
+    ASSERT_TRUE(FramesUntil([&] { return Hub().model_is_updating == true; }));
+    EXPECT_TRUE(FramesUntil([&] { return Hub().model_is_updating == false; }));
+    EXPECT_EQ(Root().geometry, geometry);
+}
+
+struct LocalEngine : IStandaloneHandler {
+    void ExecuteOperations(const RecordList&) override {}
+    bool IssueAutoSave() override { return true; }
+};
+
+TEST_F(Loading, ALocalModelIsNotRefilledByATemporaryOne)
+{
+    Peer peer;
+    Connect(peer);
+    ASSERT_TRUE(Load(peer, Temporary("t")));
+    NetworkConn::NewModel local;
+    local.min_max = {{0, 0, 0}, {1, 1, 1}};
+    Hub().CmdClearModel(nullptr, local, true);
+    Hub().SetStandaloneHandler(std::make_shared<LocalEngine>());
+    const auto geometry = Root().geometry;
+    peer.SendModel(Temporary("t"));
+    ASSERT_TRUE(FramesUntil([&] { return Root().geometry != geometry; }));
+    EXPECT_FALSE(Hub().IsStandaloneEditing());
+}
+
+TEST_F(Loading, ALocalFileStopsWhereAnotherModelTakesItsPlace)
+{
+    const auto file = peers::MakeSquare().frames;
+    for (size_t i = 0; i < 4; i++)
+        Hub().ProcessLoadingCommandFromStandalone(Record(file[i]));
+    Peer peer;
+    Connect(peer);
+    const auto geometry = Root().geometry;
+    peer.SendModel(peers::MakeSquare(), "start_update");
+    ASSERT_TRUE(FramesUntil([&] { return Root().geometry != geometry; }));
+    EXPECT_THROW(Hub().ProcessLoadingCommandFromStandalone(Record(file[4])), BadRecord);
+}
+
+TEST_F(Loading, ALocalFileLeavesTheLinkInItsEarlyMode)
+{
+    Peer peer;
+    Connect(peer);
+    Hub().ExecuteDirectOperation(NewRecord<StatEvent::KPingEvent>()); // waits for the writer
+    for (const auto& frame : peers::MakeSquare().frames)
+        Hub().ProcessLoadingCommandFromStandalone(Record(frame));
+    ASSERT_TRUE(FramesUntil([&] { return Hub().model_is_updating == false; }));
+    EXPECT_FALSE(peer.Wait({{"cmd", "stat"}}, 0.1));
+    peer.Send({{{"cmd", "texturescomplete"}}, {}});
+    auto came = [&] { return peer.Wait({{"cmd", "stat"}}, 0).has_value(); };
+    EXPECT_TRUE(FramesUntil(came));
+}
+
+TEST_F(Loading, CutEntityStreamsOnlyCostTheirOwnDefinition)
+{
+    Peer peer;
+    Connect(peer);
+    ASSERT_TRUE(Load(peer, peers::MakeSquare()));
+    const auto whole = peers::MakeSquare().AsUpdate();
+    auto update = [&](const peers::Bytes& raw) {
+        auto frames = whole;
+        frames.at(1).raw = raw;
+        frames.at(1).record.erase("rawlength");
+        for (const auto& frame : frames)
+            peer.Send(frame);
+        const bool began = FramesUntil([&] { return Hub().model_is_updating == true; });
+        return began && FramesUntil([&] { return Hub().model_is_updating == false; });
+    };
+    const peers::Bytes& payload = whole.at(1).raw;
+    for (size_t cut = 0; cut < payload.size(); cut += 8)
+        ASSERT_TRUE(update({payload.begin(), payload.begin() + static_cast<std::ptrdiff_t>(cut)}));
+    for (double header : {std::nan(""), -1024.0, 1025.0, 1e300}) {
+        peers::Bytes bad = payload;
+        std::memcpy(bad.data(), &header, 8);
+        ASSERT_TRUE(update(bad));
+    }
+    ASSERT_TRUE(update(payload));
+    EXPECT_EQ(Content().WaitReadAccess()->CurrentCDef()->FacesEdges().size(), 1u);
+}
+
+TEST_F(Loading, DeferredWorkRunsOnceTheModelIsWhole)
+{
+    Peer peer;
+    Connect(peer);
+    ASSERT_TRUE(Load(peer, peers::MakeSquare()));
+    std::vector<int> ran;
+    Hub().DoWhenNotUpdating(NetworkConn::DU_REUPDATE, [&] { ran.push_back(0); });
+    EXPECT_EQ(ran, std::vector<int>{0}) << "at once";
+    peer.SendModel(peers::MakeSquare(), "updatecomplete", {}, true);
+    ASSERT_TRUE(FramesUntil([&] { return Hub().model_is_updating == true; }));
+    Hub().DoWhenNotUpdating(NetworkConn::DU_CHANGELAYERS, [&] { ran.push_back(3); });
+    Hub().DoWhenNotUpdating(NetworkConn::DU_REUPDATE, [&] { ran.push_back(1); });
+    Hub().DoWhenNotUpdating(NetworkConn::DU_REUPDATE, [&]() {
+        ran.push_back(2);
+        throw std::runtime_error("one that fails keeps no other away");
+    });
+    peer.Continue();
+    ASSERT_TRUE(FramesUntil([&] { return Hub().model_is_updating == false; }));
+    EXPECT_EQ(ran, (std::vector{0, 2, 3}));
+}
+
+TEST_F(Loading, LayersAndFoldersKeepWhatTheUserExpanded)
+{
+    QCommand record;
+    record.cmd = "layers";
+    record.names = {"Layer0", "Walls", "Roof"};
+    record.id_list = {1, 1, 0};
+    record.history = {"12,0,1,2,9!:A:B", "no colon", "7:too few"};
+    for (int again = 0; again < 2; again++) {
+        Hub().ProcessIncomingLocalCommand(nullptr, record, false);
+        const auto& layers = Root().all_layers;
+        ASSERT_EQ(layers.size(), 3u);
+        EXPECT_FALSE(layers[0]->folder);
+        const auto folder = layers[1]->folder;
+        ASSERT_TRUE(folder);
+        EXPECT_EQ(folder, layers[2]->folder);
+        EXPECT_EQ(folder->name, "A:B");
+        EXPECT_EQ(folder->entity_id, 12);
+        EXPECT_FALSE(folder->self_visible);
+        EXPECT_EQ(folder->expanded, again == 1);
+        folder->expanded = true;
+    }
+    // Half a record changes nothing.
+    record.id_list.pop_back();
+    EXPECT_ANY_THROW(Hub().ProcessIncomingLocalCommand(nullptr, record, false));
+    EXPECT_EQ(Root().all_layers.size(), 3u);
+}
+
+} // namespace
