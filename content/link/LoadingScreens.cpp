@@ -20,7 +20,9 @@ Ref<RectTransform> AddRect(std::string name, Ref<Transform> parent, Rect place) 
 
 void AddBar(std::string name, Ref<Transform> canvas, float y, Color color, const char* icon)
 {
-    auto bar = AddRect(std::move(name), canvas, {-160, y, 320, 12});
+    // Scrollbars stand: this one lies on its side.
+    auto bar = AddRect(std::move(name), canvas, {-6, y - 160, 12, 320});
+    bar->SetLocalRotation(Euler({0, 0, -90}));
     auto track = bar->object->Add<Picture>();
     track->color = {0.2f, 0.22f, 0.25f, 0.9f};
     auto area = RectTransform::Create("Sliding Area", bar)->transform.As<RectTransform>();
@@ -34,7 +36,7 @@ void AddBar(std::string name, Ref<Transform> canvas, float y, Color color, const
     scrollbar->handle = handle;
     scrollbar->handle_size = 0;
     if (icon)
-        AddRect(icon, bar, {168, -6, 12, 12})->object->Add<Picture>();
+        AddRect(icon, bar, {-6, 168, 12, 12})->object->Add<Picture>();
 }
 
 Ref<Canvas> AddCanvas(std::string name, Ref<Transform> parent, CanvasMode mode)

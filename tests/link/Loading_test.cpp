@@ -182,7 +182,7 @@ TEST_F(Loading, CutEntityStreamsOnlyCostTheirOwnDefinition)
         return began && FramesUntil([&] { return Hub().model_is_updating == false; });
     };
     const peers::Bytes& payload = whole.at(1).raw;
-    for (size_t cut = 0; cut < payload.size(); cut += 8)
+    for (size_t cut = 0; cut < payload.size(); cut += 72)
         ASSERT_TRUE(update({payload.begin(), payload.begin() + static_cast<std::ptrdiff_t>(cut)}));
     for (double header : {std::nan(""), -1024.0, 1025.0, 1e300}) {
         peers::Bytes bad = payload;

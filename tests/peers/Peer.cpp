@@ -76,6 +76,7 @@ void Peer::Use(int new_socket)
     socket = new_socket;
     writing = cache_open = ended = closing = false;
     outgoing.clear();
+    answers = 0;
     cached_bodies.clear();
     unread.clear();
     reader = std::thread([this] { Read(); });
@@ -89,8 +90,10 @@ void Peer::Close(bool reset)
     {
         std::lock_guard hold(lock);
         closing = true;
-        if (reset)
+        if (reset) {
             outgoing.clear();
+            answers = 0;
+        }
     }
     changed.notify_all();
     if (reset) {
@@ -114,14 +117,15 @@ bool Peer::Connected()
 
 // --- Sending
 
-void Peer::Queue(Outgoing next_out, bool first)
+void Peer::Queue(Outgoing next_out, bool answer)
 {
     {
         std::lock_guard hold(lock);
         if (socket < 0)
             throw std::runtime_error("not connected");
-        if (first)
-            outgoing.push_front(std::move(next_out));
+        if (answer)
+            outgoing.insert(outgoing.begin() + static_cast<std::ptrdiff_t>(answers++),
+                            std::move(next_out));
         else
             outgoing.push_back(std::move(next_out));
     }
@@ -202,6 +206,7 @@ void Peer::Write()
         }
         Outgoing now = std::move(outgoing.front());
         outgoing.pop_front();
+        answers -= answers > 0;
         if (now.cached_body)
             cached_bodies.push_back(std::move(*now.cached_body));
         writing = true;

@@ -57,7 +57,7 @@ private:
         size_t piece = 0;
         std::optional<Bytes> cached_body; // these bytes are its "cache" record
     };
-    void Queue(Outgoing outgoing, bool first = false);
+    void Queue(Outgoing outgoing, bool answer = false);
     void Read();
     void Write();
     void Answer(const Frame& frame);
@@ -69,6 +69,7 @@ private:
     std::mutex lock; // guards what follows
     std::condition_variable changed;
     std::deque<Outgoing> outgoing;
+    size_t answers = 0; // of these; they come first
     bool writing = false, cache_open = false, ended = false, closing = false;
     std::deque<Bytes> cached_bodies; // "cache" records that the headset hasn't answered
     std::vector<Frame> unread;

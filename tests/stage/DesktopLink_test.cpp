@@ -1,0 +1,156 @@
+// The program and a desktop, each from outside: connecting, a model load on the screen, discovery,
+// the end.
+#include <chrono>
+
+#include <gmock/gmock.h>
+
+#include "engine/platform/Net.h"
+#include "peers/Peer.h"
+#include "stage/StageProcess.h"
+
+using namespace engine;
+using peers::Peer;
+
+namespace {
+
+class DesktopLink : public testing::Test {
+protected:
+    DesktopLink() { Frames(200); } // the main scene is there, and listens
+
+    void Frames(int n) { stage.Do(R"({"do":"frames","n":)" + std::to_string(n) + "}"); }
+    template <class Holds>
+    bool FramesUntil(Holds holds)
+    {
+        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+        while (!holds()) {
+            if (std::chrono::steady_clock::now() > end)
+                return false;
+            Frames(1);
+        }
+        return true;
+    }
+    // What the loading screen reads; empty when it is hidden.
+    std::string Screen()
+    {
+        const auto tree = stage.Do(R"({"do":"tree","root":"SplashScreen/Front"})");
+        if (!tree.At("tree").List().at(0).At("shown").Bool())
+            return "";
+        for (const auto& component : FindNode(tree, "InfoText").At("components").List())
+            if (component.At("type").Text() == "Text")
+                return component.At("text").Text();
+        return "no text";
+    }
+    std::vector<std::string> Commands(const std::vector<peers::Frame>& frames)
+    {
+        std::vector<std::string> all;
+        for (const auto& frame : frames)
+            all.push_back(frame.record.dump());
+        return all;
+    }
+
+    StageProcess stage;
+    Peer peer;
+};
+
+TEST_F(DesktopLink, FirstAsksForNothingAndThenSaysWhoItIs)
+{
+    peer.Connect("127.0.0.1", stage.Port());
+    ASSERT_TRUE(FramesUntil([&] { return peer.Wait({{"cmd", "fcache"}, {"get", 0}}, 0); }));
+    Frames(72);
+    EXPECT_TRUE(peer.Received().empty());
+    peer.Send({{{"cmd", "texturescomplete"}}, {}});
+    peers::Json my_window{{"cmd", "my_window"}, {"hwnd", 0}, {"quorvane_version", 280000}};
+    EXPECT_TRUE(FramesUntil([&] { return peer.Wait(my_window, 0); }));
+}
+
+TEST_F(DesktopLink, ShowsHowFarALoadHasCome)
+{
+    peer.Connect("127.0.0.1", stage.Port());
+    const auto model = peers::MakeSquare();
+    peer.SendModel(model, "modelcomplete", {false, 1, {}}); // a byte a write
+    ASSERT_TRUE(FramesUntil([&] { return Screen() == "Loading geometry..."; })) << Screen();
+    peer.Send(model.AsUpdate().at(1)); // more than announced
+    peer.Continue("texturescomplete");
+    bool processing = false;
+    EXPECT_TRUE(FramesUntil([&] {
+        processing = processing || Screen() == "Processing geometry...";
+        return Screen() == "Loading textures...";
+    }));
+    EXPECT_TRUE(processing);
+    peer.Continue();
+    EXPECT_TRUE(FramesUntil([&] { return Screen() == "Ready"; }));
+    Frames(1);
+    EXPECT_EQ(Screen(), "");
+
+    std::vector<std::string> stats;
+    EXPECT_TRUE(FramesUntil([&] {
+        if (auto stat = peer.Wait({{"cmd", "stat"}}, 0))
+            stats.push_back(stat->record["ev"]);
+        return stats.size() == 8;
+    }));
+    EXPECT_THAT(stats, testing::ElementsAre("model load", "geometry faces", "geometry edges",
+                                            "geometry groups", "model groups", "model faces",
+                                            "model edges", "model group bytes"));
+}
+
+TEST_F(DesktopLink, CountsInTheTownWhatTheDesktopSent)
+{
+    for (bool cached : {false, true, true}) { // unknown bodies, then known ones
+        Peer desktop;
+        desktop.Connect("127.0.0.1", stage.Port());
+        const auto town = peers::MakeTown();
+        desktop.SendModel(town, "", {cached, 0, {}});
+        peers::Counters counted;
+        ASSERT_TRUE(FramesUntil([&] {
+            while (auto stat = desktop.Wait({{"cmd", "stat"}}, 0))
+                if (stat->record["ev"] != "model load")
+                    counted[stat->record["ev"]] = stat->record["t"];
+            return counted.size() == 7;
+        }));
+        EXPECT_EQ(counted, town.counters);
+    }
+}
+
+TEST_F(DesktopLink, IsFoundOnTheNetwork)
+{
+    auto ask = [&](const std::string& to, size_t bytes) -> std::optional<peers::Found> {
+        peers::Bytes request = peers::FIND_REQUEST;
+        request.resize(bytes, 'x');
+        std::optional<peers::Found> found;
+        for (int attempt = 0; attempt < 3 && !found; attempt++) {
+            std::thread asking([&] { found = peers::Find({to}, request, 0.3); });
+            for (int i = 0; i < 30; i++) {
+                Frames(1);
+                std::this_thread::sleep_for(std::chrono::milliseconds(5));
+            }
+            asking.join();
+        }
+        return found;
+    };
+    const std::string main_port = ":" + std::to_string(stage.Port()),
+                      interface_port = ":" + std::to_string(stage.Port() + 2);
+    EXPECT_FALSE(ask("127.0.0.1" + main_port, 7));
+    const auto answer = ask("127.0.0.1" + main_port, 40);
+    ASSERT_TRUE(answer);
+    EXPECT_TRUE(
+        std::equal(peers::FIND_REPLY.begin(), peers::FIND_REPLY.end(), answer->reply.begin()));
+    EXPECT_EQ(answer->port, stage.Port());
+    const auto group = ask("224.0.0.166" + interface_port, 8);
+    EXPECT_TRUE(LocalAddresses().empty() || (group && group->port == stage.Port() + 2));
+}
+
+TEST_F(DesktopLink, PausesAndQuitsAtOnceWithADesktopsModel)
+{
+    peer.Connect("127.0.0.1", stage.Port());
+    peer.SendModel(peers::MakeSquare());
+    ASSERT_TRUE(FramesUntil([&] { return peer.Wait({{"cmd", "stat"}}, 0); }));
+    const auto start = std::chrono::steady_clock::now();
+    stage.Do(R"({"do":"event","name":"pause"})");
+    stage.Do(R"({"do":"event","name":"resume"})");
+    EXPECT_EQ(stage.Quit(), 0);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
+    peer.Wait({{"cmd", "never"}}, 5);
+    EXPECT_FALSE(peer.Connected());
+}
+
+} // namespace
