@@ -1,6 +1,7 @@
 // The two scenes of the program, and the order in which the resource folders are loaded.
 
 #include "content/Dodecahedron.h"
+#include "content/Studio.h"
 #include "core/SceneLoader.h"
 #include "engine/gpu/Camera.h"
 #include "engine/scene/Template.h"
@@ -64,10 +65,7 @@ ENGINE_SCENE("Scene 1", [] {
     SceneObject::Create("SceneLoader")->Add<SceneLoader>()->resourcePaths = FOLDERS;
 
     auto studio = SceneObject::Create("Studio", SceneObject::Create("Static Geometry")->transform);
-    auto floor =
-        AddShape("Floor", studio->transform, Resource<Mesh>("Quad"), {0.6f, 0.6f, 0.62f, 1});
-    floor->transform->SetLocalRotation(Euler({90, 0, 0}));
-    floor->transform->SetLocalScale({20, 20, 1});
+    BuildStudio(studio->transform);
     AddLight({0.3f, -1, 0.5f}, {1, 1, 1, 1}, "Directional Light", // the sun
              SceneObject::Create("Static Lighting")->transform);
 })

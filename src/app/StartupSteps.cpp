@@ -6,6 +6,7 @@
 #include "core/StartupSteps.h"
 #include "engine/gpu/Camera.h"
 #include "model/Model.h"
+#include "render/TableauChanger.h"
 
 using namespace engine;
 
@@ -26,10 +27,13 @@ public:
     }
     void RegisterDone() override {}
     Ref<Transform> ModelRoot() override { return SceneLoader::Get<Model>()->transform; }
-    void ShowOnlyInWarehouse(Ref<SceneObject> static_geometry) override { NotYet("environments"); }
+    void ShowOnlyInWarehouse(Ref<SceneObject> static_geometry) override
+    {
+        static_geometry->Add<TableauChanger>()->tableauxSelection = TableauChanger::Warehouse;
+    }
 
     void InitializeTools() override { NotYet("tools"); }
-    void EnterWarehouse() override {}
+    void EnterWarehouse() override { TableauChanger::UpdateTableau(TableauChanger::Warehouse); }
 };
 RunState<StartupSteps> steps;
 

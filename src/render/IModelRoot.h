@@ -18,6 +18,7 @@ public:
     virtual engine::Ref<engine::Transform> SunLightTransform() const = 0;    // shines along +Z
     virtual std::shared_ptr<Geometry> CurrentGeometry() const { return {}; } // none: no model yet
     virtual engine::Ref<ZozeRevezu> Renderer() const { return {}; }          // likewise
+    virtual void SetShadowProjectionMode() {} // the surroundings have changed
 
     // Any thread: from the frame of the group that is open for editing to the model's, and back.
     virtual engine::Matrix4x4 EditTransform() const = 0;
