@@ -9,6 +9,5 @@ public:
     virtual ~ILayersAndScenes() = default;
     virtual void UpdatedLayerList() = 0;
     virtual void UpdatedSceneList() = 0;
-    virtual void RestorePositionInNewModel() = 0; // where the person last saw this model
     virtual void ExecuteSave(const std::string& file_name) = 0; // asks the desktop
 };

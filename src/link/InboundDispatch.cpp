@@ -59,12 +59,17 @@ void NetworkConn::FillOwnSlots()
         if (auto* scene = FindScene(hub, in))
             scene->shadow_info = std::make_shared<const QCommand>(in.record);
     });
+    fill("shadow_info", [](NetworkConn& hub, const Inbound& in) {
+        hub.model->SetShadowAndFogInfoFromNetwork(in.record, false);
+        if (hub.IsViewingCloudModel())
+            hub.model->saved_initial_cloud_shadow_info =
+                std::make_shared<const QCommand>(in.record);
+    });
     fill("setconfig", [](NetworkConn& hub, const Inbound& in) { hub.SetConfig(in.record); });
     fill("model_filename", [](NetworkConn& hub, const Inbound& in) {
         hub.model->remote_filename = in.record.name;
         hub.model->model_guid = in.record.names.empty() ? "" : in.record.names[0];
-        if (auto pages = Offered<ILayersAndScenes>())
-            pages->RestorePositionInNewModel();
+        hub.model->RestorePositionInNewModel();
     });
     fill("model_filename_save",
          [](NetworkConn& hub, const Inbound& in) { hub.ModelFilenameSave(in.record); });
@@ -115,6 +120,7 @@ void NetworkConn::Layers(const QCommand& record)
 
     // "12,3,0,5!:Name": folder 12 in folder 3 holds the layers 0 and 5, and is hidden.
     std::unordered_map<int, std::shared_ptr<Layer>> folders;
+    std::vector<std::shared_ptr<Layer>> all_folders;
     for (const std::string& entry : record.history) {
         const size_t colon = entry.find(':');
         if (colon == entry.npos)
@@ -142,10 +148,12 @@ void NetworkConn::Layers(const QCommand& record)
         for (size_t i = 2; i < ids.size(); i++)
             if (ids[i] >= 0 && static_cast<size_t>(ids[i]) < layers.size())
                 layers[static_cast<size_t>(ids[i])]->folder = folder;
+        all_folders.push_back(folder);
         folders[ids[0]] = std::move(folder);
     }
 
     model->all_layers = std::move(layers);
+    model->all_layer_folders = std::move(all_folders);
     if (!record.v.empty() && record.v[0] > 0) {
         model->cloud_layers = true;
         Thread().RSetLayersForCloud(model->VisibleLayers());

@@ -4,7 +4,7 @@
 #include "core/Offered.h"
 #include "core/SceneLoader.h"
 #include "link/ICloudSide.h"
-#include "link/INavigationSide.h"
+#include "model/INavigationSide.h"
 #include "link/IUserSide.h"
 #include "model/Model.h"
 #include "wire/KApplyGeometry.h"

@@ -11,7 +11,7 @@
 #include "link/CreateBase.h"
 #include "link/ExecuteOp.h"
 #include "link/ICloudSide.h"
-#include "link/INavigationSide.h"
+#include "model/INavigationSide.h"
 #include "link/ISelectionSide.h"
 #include "link/IStandaloneHandler.h"
 #include "link/IToolSide.h"
@@ -158,6 +158,7 @@ void NetworkConn::CmdClearModel(const std::shared_ptr<LocalThreadConnection>& fr
         cloud->RemoveCloudNetworking();
     if (auto navigation = Offered<INavigationSide>())
         navigation->ClearAllTeleports();
+    model->SavePositionInExistingModel();
     standalone_handler = nullptr;
     sketchup_version = begun.sketchup_version;
     ruby_version = begun.ruby_version;
@@ -283,7 +284,10 @@ void NetworkConn::ModelIsNowLoaded(bool orient_anim_only)
             model_load_start_time.reset();
         }
         orient_anim_only = false;
+    } else if (!orient_anim_only) {
+        model->WarehouseDisappearsIfHighlyOutOfBounds();
     }
+    model->ChangeHoleInGround();
     PostRefreshOfSettings();
     SceneLoader::Get<VSM_Quorvane>()->RecomputeIncremental();
     if (auto selection = Offered<ISelectionSide>())

@@ -112,6 +112,8 @@ void NetworkConn::OnDestroyed()
 void NetworkConn::AtQuit()
 {
     IssueAutoSaveAndSync();
+    if (model)
+        model->SavePositionInExistingModel();
     listener.reset();
     CloseConnections();
 }

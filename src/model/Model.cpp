@@ -25,6 +25,9 @@ void Model::OnCreated()
 {
     if (auto sun = SceneObject::Find("Static Lighting/Directional Light"))
         sun_light_transform = sun->transform;
+    if (sun_light_transform)
+        initial_fixed_sun_rotation = current_fixed_sun_rotation = option_sun_direction =
+            sun_light_transform->Rotation();
     Offer<IModelRoot>(this);
 }
 
@@ -72,6 +75,7 @@ void Model::SetupEmptyModel(std::vector<Vector3d> min_max, float new_initial_sca
     auto layer = std::make_shared<Layer>();
     layer->name = "Layer0";
     all_layers = {layer};
+    all_layer_folders.clear();
     can_paste = cloud_layers = false;
     saved_initial_cloud_shadow_info = nullptr;
     if (initial_scale == 0) {
@@ -113,8 +117,7 @@ void Model::SetupEmptyModel(std::vector<Vector3d> min_max, float new_initial_sca
         model->transform->SetLocalScale(Vector3(scale));
         model->transform->SetRotation(Quaternion(1, 0, 0, 0));
         model->transform->SetPosition(Vector3(head.x, 0, head.z) - first * scale);
-        if (auto watcher = Offered<IModelWatcher>())
-            watcher->ChangedTopLevelScalePositionRotation(true, true);
+        model->MovedOrScaled(true, true);
     });
 }
 
@@ -183,8 +186,7 @@ void Model::SetOriginalScale(Vector3d min, Vector3d max)
     transform->SetPosition(toplevel_position);
     if (auto screen = Offered<ILoadingScreen>())
         screen->GotOriginalScale(Vector3(origin), Vector3(max - min));
-    if (auto watcher = Offered<IModelWatcher>())
-        watcher->ChangedTopLevelScalePositionRotation(true, true);
+    MovedOrScaled(true, true);
 }
 
 // --- Axes

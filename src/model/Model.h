@@ -141,6 +141,39 @@ public:
                    engine::Ref<engine::Object> tutorial_tool, bool from_cloud);
     engine::Ref<engine::Object> tutorialTool;
 
+    // --- sun and fog ---
+    struct FogInfo {
+        engine::Color color;
+        float start_distance = 0, stop_distance = 0; // metres at scale 1
+        float density = 0;                           // 0: between those two distances
+        bool operator==(const FogInfo& other) const;
+    };
+    std::optional<FogInfo> linear_fog_info; // as the desktop has it
+    // "shadow_info", or that of a scene; BadRecord for what makes no sense, and nothing changes.
+    void SetShadowAndFogInfoFromNetwork(const QCommand& command, bool force_fog);
+    void SetShadowInfo(); // turns the sun light for the surroundings of now
+    // The sun of the room; none: its own.
+    void SetCurrentFixedSunDirection(std::optional<engine::Quaternion> sun_direction);
+    void SetFogInfo();
+    void ChangedModelScale(); // the fog keeps its place in the model
+
+    // --- where the person last saw each model ---
+    std::string local_filename; // of a model that is edited without a desktop
+    void SavePositionInExistingModel();
+    void RestorePositionInNewModel(); // once the model stands, unless something else moves it
+
+    // --- in the room ---
+    // After every change of the root's transform: what stands in the world for the model follows.
+    void MovedOrScaled(bool scale, bool position);
+    engine::Bounds GetWorldBoundsIncludingY0() const;
+    bool WarehouseShouldBeVisible(std::optional<float> y_min = {}) const;
+    bool HighlyOutOfBounds() const; // too large or too far out for the room
+    void WarehouseDisappearsIfHighlyOutOfBounds();
+    void ChangeHoleInGround();
+    // Of a scene: indices of layers, then the negated ids of folders. True: something changed.
+    bool ChangeLayerVisibilityForScene(const std::vector<int>& hidden_layers);
+    std::vector<std::shared_ptr<Layer>> all_layer_folders;
+
     // An empty object below the model's root, or below `parent`.
     engine::Ref<engine::SceneObject>
     NewGameObjStructure(std::string name, engine::Ref<engine::Transform> parent = {});
@@ -162,7 +195,11 @@ public:
     void OnDestroyed() override;
 
 private:
+    void SetLocalLightDirectionProperty(engine::Quaternion rotation);
     engine::Ref<engine::Transform> sun_light_transform;
+    engine::Quaternion initial_fixed_sun_rotation{1, 0, 0, 0},
+        current_fixed_sun_rotation{1, 0, 0, 0};
+    engine::Quaternion option_sun_direction{1, 0, 0, 0}; // as the desktop has it
     Matrix4x4d nonnative_edit_transform = Matrix4x4d::identity;
     std::optional<Matrix4x4d> nativeonly_edit_transform; // while a group is open natively
     bool nonnative_axes_are_toplevel = false;

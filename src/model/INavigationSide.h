@@ -1,6 +1,6 @@
 #pragma once
-// Moving about in the model, as the desktop link sees it. The room of navigation implements and
-// offers this (core/Offered.h). Main thread.
+// Moving about in the model, as the model and the desktop link see it. The room of navigation
+// implements and offers this (core/Offered.h). Main thread.
 
 #include <optional>
 #include <utility>
@@ -22,5 +22,9 @@ public:
     virtual void SetTeleportsSinceLastClear(Teleports marker) = 0;
 
     virtual void TeleportTo(const Model::Scene& scene) = 0;
+    // Turns black within that time, then shows the model outside.
+    virtual void TeleportOutOfWarehouse(float fadeout_time) = 0;
+    // The model's root goes there. Doesn't call other people along.
+    virtual void TeleportRegular(engine::Vector3 position, float yaw, float scale) = 0;
     virtual void TeleportBackToWarehouse() = 0; // at once, without fading
 };

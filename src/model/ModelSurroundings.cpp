@@ -1,0 +1,227 @@
+// Where the sun stands, where the fog begins, and whether the model still fits into the room.
+
+#include "core/NotAlignedBounds.h"
+#include "core/Offered.h"
+#include "core/Options.h"
+#include "engine/gpu/Camera.h"
+#include "engine/platform/Numbers.h"
+#include "geometry/Geometry.h"
+#include "model/IModelWatcher.h"
+#include "model/INavigationSide.h"
+#include "model/Model.h"
+#include "model/NotYet.h"
+#include "render/SkyboxPicker.h"
+#include "render/TableauChanger.h"
+#include "render/VSM_Quorvane.h"
+#include "render/ZozeRevezu.h"
+
+using namespace engine;
+
+namespace {
+
+constexpr float INCH = 0.0254f;
+constexpr float MAX_XZ_IN_WAREHOUSE = 3, MAX_Y_IN_WAREHOUSE = 3, MIN_Y_IN_WAREHOUSE = -1.5f;
+constexpr float ON_THE_FLOOR = -0.003f;
+
+// A low sun shines from slightly below the horizon at most.
+Quaternion ClampedToHorizon(Quaternion sun)
+{
+    Vector3 angles = EulerDegrees(sun);
+    while (angles.x < 270)
+        angles.x += 360;
+    angles.x = std::clamp(angles.x, 347.7f, 552.3f);
+    return Euler(angles);
+}
+
+} // namespace
+
+bool Model::FogInfo::operator==(const FogInfo& other) const
+{
+    return color.r == other.color.r && color.g == other.color.g && color.b == other.color.b &&
+           start_distance == other.start_distance && stop_distance == other.stop_distance &&
+           density == other.density;
+}
+
+// --- Sun
+
+void Model::SetShadowAndFogInfoFromNetwork(const QCommand& command, bool force_fog)
+{
+    const std::vector<double>&v = command.v, &fog = command.transform;
+    std::optional<Quaternion> sun;
+    if (v.size() > 2) {
+        const Vector3 direction(Vector3d(v[0], v[2], v[1]) * INCH);
+        if (!std::isfinite(glm::length(direction)) || Normalized(direction) == Vector3(0))
+            throw BadRecord("a sun without a direction");
+        sun = Look(-direction);
+    }
+    std::optional<FogInfo> info;
+    if (!fog.empty() && fog[0] == 3) {
+        if (fog.size() < 4 || !std::isfinite(fog[1]) || !std::isfinite(fog[2]) ||
+            !std::isfinite(fog[3]))
+            throw BadRecord("fog without a colour or distances");
+        info = FogInfo{QCommand::ColRGB(fog[1]), static_cast<float>(fog[2] * INCH),
+                       static_cast<float>(fog[3] * INCH), 0};
+    }
+    if (sun)
+        option_sun_direction = *sun;
+    SetShadowInfo();
+    if (!fog.empty()) {
+        linear_fog_info = info;
+        SetFogInfo();
+    }
+}
+
+void Model::SetShadowInfo()
+{
+    if (!sun_light_transform)
+        return;
+    Quaternion sun = Euler({35, 285, 0});
+    switch (TableauChanger::currentTableau()) {
+    case TableauChanger::Outside:
+        sun = ClampedToHorizon(option_sun_direction);
+        if (GetOptionSunTurnsWithModel())
+            sun = transform->Rotation() * sun;
+        break;
+    case TableauChanger::Warehouse:
+        sun = current_fixed_sun_rotation;
+        break;
+    default:
+        break;
+    }
+    sun_light_transform->SetRotation(sun);
+    SetLocalLightDirectionProperty(glm::conjugate(transform->Rotation()) * sun);
+    SceneLoader::Get<VSM_Quorvane>()->RecomputeIncrementalIfFar();
+}
+
+void Model::SetLocalLightDirectionProperty(Quaternion rotation)
+{
+    if (geometry && huge_sketch)
+        huge_sketch->SetLightDirection(rotation * Vector3(0, 0, 1));
+}
+
+void Model::SetCurrentFixedSunDirection(std::optional<Quaternion> sun_direction)
+{
+    current_fixed_sun_rotation = sun_direction.value_or(initial_fixed_sun_rotation);
+    if (TableauChanger::currentTableau() == TableauChanger::Warehouse)
+        SetShadowInfo();
+}
+
+// --- Fog
+
+void Model::SetFogInfo()
+{
+    Surroundings& around = TheSurroundings();
+    if (!linear_fog_info) {
+        around.fog = Surroundings::FogMode::Off;
+        SkyboxPicker::SetUniformColor({});
+        return;
+    }
+    ChangedModelScale();
+    around.fog_color = linear_fog_info->color;
+    around.fog = linear_fog_info->density == 0 ? Surroundings::FogMode::Linear
+                                               : Surroundings::FogMode::ExponentialSquared;
+    SkyboxPicker::SetUniformColor(linear_fog_info->color);
+}
+
+void Model::ChangedModelScale()
+{
+    if (!linear_fog_info)
+        return;
+    const float scale = transform->LocalScale().y;
+    Surroundings& around = TheSurroundings();
+    around.fog_start = linear_fog_info->start_distance * scale;
+    around.fog_end = linear_fog_info->stop_distance * scale;
+    around.fog_density = std::pow(linear_fog_info->density, 6.0f) / scale;
+}
+
+// --- The room
+
+void Model::MovedOrScaled(bool scale, bool position)
+{
+    ChangedModelScale();
+    ChangeHoleInGround();
+    SkyboxPicker::FixCustomSkyboxOrientation();
+    if (auto watcher = Offered<IModelWatcher>())
+        watcher->ChangedTopLevelScalePositionRotation(scale, position);
+}
+
+Bounds Model::GetWorldBoundsIncludingY0() const
+{
+    BoundsBuilder builder;
+    if (geometry && huge_sketch)
+        if (auto local = huge_sketch->TryGetLocalBounds())
+            builder.Add(NotAlignedBounds(*local, huge_sketch->transform->LocalToWorld()));
+    if (!builder.NonEmpty())
+        return {};
+    Bounds bounds = builder.GetBounds();
+    Vector3 min = bounds.Min(), max = bounds.Max();
+    return Bounds::FromMinMax({min.x, std::min(min.y, 0.0f), min.z},
+                              {max.x, std::max(max.y, 0.0f), max.z});
+}
+
+bool Model::WarehouseShouldBeVisible(std::optional<float> y_min) const
+{
+    if (transform->LocalScale().y / toplevel_scale > 3)
+        return false;
+    if (transform->Up().y > 0.9f)
+        return transform->Position().y > y_min.value_or(ON_THE_FLOOR);
+    return GetWorldBoundsIncludingY0().Min().y > ON_THE_FLOOR;
+}
+
+bool Model::HighlyOutOfBounds() const
+{
+    const Bounds bounds = GetWorldBoundsIncludingY0();
+    const Vector3 min = bounds.Min(), max = bounds.Max();
+    return max.z > MAX_XZ_IN_WAREHOUSE || min.z < -MAX_XZ_IN_WAREHOUSE ||
+           max.y > MAX_Y_IN_WAREHOUSE || min.y < MIN_Y_IN_WAREHOUSE ||
+           min.x < -MAX_XZ_IN_WAREHOUSE || max.x > MAX_XZ_IN_WAREHOUSE;
+}
+
+void Model::WarehouseDisappearsIfHighlyOutOfBounds()
+{
+    constexpr float FADEOUT_TIME = 0.5f;
+    if (TableauChanger::currentTableau() != TableauChanger::Warehouse || !HighlyOutOfBounds())
+        return;
+    if (auto navigation = Offered<INavigationSide>())
+        navigation->TeleportOutOfWarehouse(FADEOUT_TIME);
+    else
+        LeaveWarehouseWithoutFading(*this, FADEOUT_TIME);
+}
+
+void Model::ChangeHoleInGround()
+{
+    Vector4 hole(0);
+    const Bounds bounds = GetWorldBoundsIncludingY0();
+    const Vector3 min = bounds.Min(), size = bounds.Max() - min;
+    if (TableauChanger::currentTableau() == TableauChanger::Warehouse && size.x >= 0.001f &&
+        size.z >= 0.001f && min.y <= ON_THE_FLOOR) {
+        const float wider = std::pow(std::abs(min.y), 0.35f);
+        const float x = 1 / (size.x + 2 * wider), z = 1 / (size.z + 2 * wider);
+        hole = {-(min.x - wider) * x, -(min.z - wider) * z, x, z};
+    }
+    GlobalProperties().Set("CustomHoleInFloor", hole);
+}
+
+bool Model::ChangeLayerVisibilityForScene(const std::vector<int>& hidden_layers)
+{
+    if (hidden_layers.empty() || all_layers.empty())
+        return false;
+    std::vector<bool> hidden(all_layers.size());
+    for (int layer : hidden_layers) {
+        if (layer < 0)
+            break;
+        if (static_cast<size_t>(layer) < hidden.size())
+            hidden[static_cast<size_t>(layer)] = true;
+    }
+    bool changed = false;
+    auto hide = [&](Layer& what, bool hide_it) {
+        changed |= hide_it == what.self_visible;
+        what.self_visible = !hide_it;
+    };
+    for (size_t i = 0; i < all_layers.size(); i++)
+        hide(*all_layers[i], hidden[i]);
+    for (auto& folder : all_layer_folders)
+        hide(*folder, std::find(hidden_layers.begin(), hidden_layers.end(), -folder->entity_id) !=
+                          hidden_layers.end());
+    return changed;
+}
