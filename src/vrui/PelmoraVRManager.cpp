@@ -1,0 +1,272 @@
+#include "vrui/PelmoraVRManager.h"
+
+#include "engine/frame/Frame.h"
+#include "engine/scene/Template.h"
+#include "engine/xr/Xr.h"
+#include "vrui/Controller.h"
+#include "vrui/Pelmora.h"
+
+using namespace engine;
+
+// What all managers share
+
+PelmoraVRManager::ControllerState& PelmoraVRManager::NewControllerState(Controller& controller)
+{
+    return controller.GetAdditionalData(ctrl_states);
+}
+
+void PelmoraVRManager::FixCameraCullingMask()
+{
+    for (auto& camera : all_cameras())
+        camera->culling_mask &= ~(3u << 29);
+}
+
+void PelmoraVRManager::UpdateControllerComponentColors()
+{
+    for (auto& controller : Pelmora::GetControllers())
+        if (controller && controller->UsesComponentColors())
+            controller->GetAdditionalData(component_colors).ApplyTo(controller->transform);
+}
+
+void PelmoraVRManager::SetComponentColor(Controller& controller, int component, Color color)
+{
+    controller.GetAdditionalData(component_colors).SetComponentColor(component, color);
+}
+
+void PelmoraVRManager::FadeToColor(Color color, float time)
+{
+    auto cameras = all_cameras();
+    if (cameras.empty())
+        return;
+    if (!manual_screen_fade)
+        manual_screen_fade = std::make_unique<ManualScreenFade>();
+    manual_screen_fade->FadeToColor(cameras, color, time);
+}
+
+void ComponentColors::SetComponentColor(int slot, Color linear)
+{
+    if (cols_gamma_corrected.empty()) {
+        cols_gamma_corrected.assign(SLOTS, Vector4(0, 0, 0, 1));
+        cols_gamma_corrected.back().w = -1;
+        modified = true;
+    }
+    Vector4 wanted(ToGamma(linear.r), ToGamma(linear.g), ToGamma(linear.b), 1);
+    Vector4& stored = cols_gamma_corrected.at(size_t(slot));
+    Vector4 difference = wanted - stored;
+    if (glm::dot(difference, difference) < 1e-10f)
+        return;
+    stored = wanted;
+    modified = true;
+}
+
+void ComponentColors::ApplyTo(Ref<Transform> controller)
+{
+    if (cols_gamma_corrected.empty())
+        return;
+    if (!rend) {
+        for (auto& candidate : controller->object->Below<Renderer>())
+            for (auto& material : candidate->materials)
+                if (!rend && material && material->shader &&
+                    material->shader->Tag("ControllerComponents") == "1")
+                    rend = candidate;
+        if (!rend)
+            return;
+        modified = true;
+    }
+    if (!modified)
+        return;
+    Properties block;
+    block.Set("_Components", cols_gamma_corrected);
+    rend->SetBlock(block);
+    modified = false;
+}
+
+// The fade
+
+ManualScreenFade::ManualScreenFade()
+{
+    auto quad = SceneObject::Create("screen fade quad");
+    quad->SetActive(false);
+    quad->Add<MeshHolder>()->mesh = Resource<Mesh>("Quad");
+    screen_fade_material = Owned(Resource<Material>("PelmoraUI/Manual Fade Material")->Copy());
+    auto renderer = quad->Add<MeshRenderer>();
+    renderer->materials = {screen_fade_material.Get()};
+    screen_fade_transform = quad->transform;
+    screen_fade_cmdbuf = Owned(CommandBuffer::Create("screen fade"));
+}
+ManualScreenFade::~ManualScreenFade()
+{
+    if (listening)
+        Camera::before_cull.Remove(*listening);
+}
+
+void ManualScreenFade::FadeToColor(const std::vector<Ref<Camera>>& cameras, Color color, float time)
+{
+    screen_fade_transform->SetParent(cameras.front()->transform, Keep::Local);
+    screen_fade_transform->SetLocalPosition({0, 0, 10});
+    screen_fade_transform->SetLocalRotation({1, 0, 0, 0});
+    screen_fade_transform->SetLocalScale(Vector3(100));
+    screen_fade_src_color = shown;
+    screen_fade_target_color = color;
+    screen_fade_start_time = Timed::time();
+    screen_fade_delay = time;
+    if (!listening)
+        listening = Camera::before_cull.Add([this](Camera& camera) { FadingPreCull(camera); });
+    for (auto& camera : screen_fade_cameras) // those that no longer take part
+        if (camera)
+            camera->Detach(Stage::AfterTransparent, screen_fade_cmdbuf.Get());
+    screen_fade_cameras = cameras;
+}
+
+void ManualScreenFade::FadingPreCull(Camera& camera)
+{
+    bool ours = std::any_of(screen_fade_cameras.begin(), screen_fade_cameras.end(),
+                            [&](const Ref<Camera>& one) { return one.Id() == camera.Id(); });
+    if (!ours || last_frame_count == Frame::Number())
+        return;
+    last_frame_count = Frame::Number();
+    for (auto& one : screen_fade_cameras)
+        if (one)
+            one->Detach(Stage::AfterTransparent, screen_fade_cmdbuf.Get());
+    float elapsed = Timed::time() - screen_fade_start_time;
+    if (elapsed < screen_fade_delay) {
+        float t = std::clamp(elapsed / screen_fade_delay, 0.0f, 1.0f);
+        const Color &a = screen_fade_src_color, &b = screen_fade_target_color;
+        shown = {a.r + (b.r - a.r) * t, a.g + (b.g - a.g) * t, a.b + (b.b - a.b) * t,
+                 a.a + (b.a - a.a) * t};
+    } else {
+        shown = screen_fade_target_color;
+        if (shown.a <= 0) {
+            screen_fade_cameras.clear();
+            Camera::before_cull.Remove(*listening);
+            listening.reset();
+            return;
+        }
+    }
+    screen_fade_material->Set("_Color", shown);
+    CommandBuffer& commands = *screen_fade_cmdbuf.Get();
+    commands.Clear();
+    commands.Draw(Resource<Mesh>("Quad"), 0, screen_fade_transform->LocalToWorld(),
+                  screen_fade_material.Get(), 0);
+    for (auto& one : screen_fade_cameras)
+        if (one)
+            one->Attach(Stage::AfterTransparent, screen_fade_cmdbuf.Get());
+}
+
+// A headset
+
+namespace {
+bool Finite(const HandState& hand)
+{
+    float sum = hand.position.x + hand.position.y + hand.position.z + hand.rotation.x +
+                hand.rotation.y + hand.rotation.z + hand.rotation.w + hand.trigger + hand.stick.x +
+                hand.stick.y;
+    return std::isfinite(sum);
+}
+} // namespace
+
+Pelmora_UnityXRManager::Pelmora_UnityXRManager()
+{
+    auto rigs = FindAll<XrRig>();
+    if (rigs.empty())
+        throw std::runtime_error("the scene has no XR rig");
+    xrrig = rigs[0]->object;
+    head_transform = rigs[0]->camera->transform;
+    camerarig_transform = rigs[0]->transform;
+    FixCameraCullingMask();
+}
+Pelmora_UnityXRManager::~Pelmora_UnityXRManager()
+{
+    if (before_render)
+        Frame::before_render.Remove(*before_render);
+}
+std::vector<Ref<Camera>> Pelmora_UnityXRManager::all_cameras() const
+{
+    return xrrig ? std::vector{xrrig->Get<XrRig>()->camera} : std::vector<Ref<Camera>>();
+}
+void Pelmora_UnityXRManager::InitializeControllers()
+{
+    if (before_render)
+        return;
+    before_render = Frame::before_render.Add([this] {
+        if (!xrrig)
+            return;
+        Pelmora::_OnNewPosesApplied();
+        UpdateControllerComponentColors();
+    });
+}
+ControllerModel Pelmora_UnityXRManager::GetControllerModel(Controller&) const
+{
+    return ControllerModel::OculusTouch;
+}
+
+bool Pelmora_UnityXRManager::GetControllerTransforms(Ref<SceneObject>& left, Ref<SceneObject>& right)
+{
+    if (!xrrig)
+        return false;
+    auto drivers = xrrig->Below<PoseDriver>(true);
+    if (drivers.size() < 2 || drivers[0]->transform->ChildCount() == 0 ||
+        drivers[1]->transform->ChildCount() == 0)
+        return false;
+    left = drivers[0]->transform->Child(0)->object;
+    right = drivers[1]->transform->Child(0)->object;
+    return true;
+}
+
+bool Pelmora_UnityXRManager::UpdateControllerState(Controller& controller, ControllerState& state)
+{
+    HandState hand = TheDevice().Hand(controller.index());
+    if (!hand.tracked || !Finite(hand))
+        return false;
+    state.trigger_variable_pressure = hand.trigger;
+    state.touchpad_or_joystick_position = hand.stick;
+    state.trigger_pressed = hand.trigger_button;
+    state.grip_pressed = hand.grip;
+    state.touchpad_pressed = hand.primary;
+    state.menu_pressed = hand.secondary;
+    return true;
+}
+
+void Pelmora_UnityXRManager::HapticPulse(Controller& controller, int duration_micro_sec)
+{
+    TheDevice().Pulse(controller.index(), float(duration_micro_sec) / 500, 1.0f / 36);
+}
+
+Vector2 Pelmora_UnityXRManager::GetPlayAreaSize() const
+{
+    Vector2 size(0);
+    for (Vector3 corner : TheDevice().Boundary())
+        size = glm::max(size, glm::abs(Vector2(corner.x, corner.z)));
+    return size;
+}
+
+// No headset
+
+Pelmora_MissingManager::Pelmora_MissingManager()
+{
+    auto camera = Camera::Main();
+    Ref<SceneObject> head;
+    if (camera) {
+        head = camera->object;
+    } else {
+        head = SceneObject::Create("MissingVR");
+        head->tag = "MainCamera";
+        head->Add<Camera>()->near_plane = 0.01f;
+        head->transform->SetLocalPosition({-0.2642838f, 0.9111297f, 1.138175f});
+        head->transform->SetLocalRotation(Euler({9.576f, 166.8f, 0}));
+    }
+    head_transform = camerarig_transform = head->transform;
+}
+bool Pelmora_MissingManager::GetControllerTransforms(Ref<SceneObject>&, Ref<SceneObject>&)
+{
+    return false;
+}
+bool Pelmora_MissingManager::UpdateControllerState(Controller&, ControllerState&)
+{
+    throw std::logic_error("there are no controllers without a headset");
+}
+std::optional<std::string> Pelmora_MissingManager::GetStartupErrorMessage() const
+{
+    return "No compatible VR headset detected.\n\nConnect it now and restart this program to try "
+           "again.";
+}
