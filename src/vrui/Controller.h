@@ -1,6 +1,6 @@
 #pragma once
-// One hand. Once a frame, just before the picture is drawn, it turns the device's raw reading into a
-// steady pose, buttons that went down, and velocities; then its trackers hear of it.
+// One hand. Once a frame, just before the picture is drawn, it turns the device's raw reading into
+// a steady pose, buttons that went down, and velocities; then its trackers hear of it.
 
 #include <deque>
 #include <span>
@@ -64,7 +64,7 @@ public:
     static engine::Ref<Controller> GetController(int index);
     static const Controllers& GetControllers();
     static bool CanCustomizeControllerModel();
-    struct Forced { // what the settings ask for
+    struct Forced {               // what the settings ask for
         int controller_model = 0; // 0: as the device says
         bool no_hints = false;
     };
@@ -101,7 +101,7 @@ public:
     // Runs once, at the end of the next update.
     static void AfterControllersUpdate(std::function<void(const Controllers&)> handler);
     bool ActiveWith(const ControllerTracker& tracker) const;
-    static void ForceLeave(); // ends all that any controller does
+    static void ForceLeave();                          // ends all that any controller does
     void ForceLeave(const ControllerTracker* tracker); // none: all
     std::shared_ptr<ControllerTracker> FindHandler(unsigned families);
     float DistanceToColliderCore(const std::vector<engine::Ref<engine::Collider>>& colliders) const
@@ -111,7 +111,6 @@ public:
 
     // ── The frame's update, run by Pelmora ──
     void _Initialize(int index);
-    static void _InitControllers(PelmoraVRManager& manager);
     static void _UpdateAllControllers(const Controllers& controllers);
     void UpdateControllerModel();
     void ReadControllerState();
@@ -122,8 +121,8 @@ protected:
     virtual engine::Vector3 ComputePosition() const { return hotspot->Position(); }
     virtual engine::Quaternion ComputeRotation() const { return hotspot->Rotation(); }
     virtual bool UpdateControllerState();
-    virtual std::vector<engine::Ref<engine::Collider>> GetOverlappingColliders(
-        engine::Vector3 position) const;
+    virtual std::vector<engine::Ref<engine::Collider>>
+    GetOverlappingColliders(engine::Vector3 position) const;
 
 private:
     using Tracker = std::shared_ptr<ControllerTracker>;
@@ -171,7 +170,10 @@ private:
     void DeactivateGrip();
     void DeactivateTouchpad();
     void StopTouchpadAction();
-    bool WentDown(EControllerButton button) const { return bitmask_buttons_down >> int(button) & 1; }
+    bool WentDown(EControllerButton button) const
+    {
+        return bitmask_buttons_down >> int(button) & 1;
+    }
 
     int controller_index = 0;
     Model controller_model = Model::NotReady;
@@ -202,7 +204,8 @@ private:
     unsigned tracker_hover_lock = 0; // 1 trigger, 2 touchpad, 4 grip, MANUAL_LOCK
     Tracker active_trigger, active_grip, active_touchpad;
     ActiveTouchpadState active_touchpad_state = ActiveTouchpadState::None;
-    double active_touchpad_timeout = 0; // end of the delay; while scrolling, travel to the next tick
+    double active_touchpad_timeout =
+        0; // end of the delay; while scrolling, travel to the next tick
     engine::Vector2 touch_original_pos2{0};
     engine::Vector3 touch_original_pos3{0};
     std::vector<std::pair<Tracker, float>> overlapping_trackers; // touched now, with their priority

@@ -1,9 +1,10 @@
 #pragma once
-// How components hear of the controllers: they ask for their tracker and add handlers to its events.
+// How components hear of the controllers: they ask for their tracker and add handlers to its
+// events.
 //
-// A hover tracker belongs to a component with colliders and hears of a controller that touches them.
-// A global tracker gets the buttons that no touched component wants; of several the one with the
-// highest priority. A tracker lives as long as its component, and hears nothing while that is
+// A hover tracker belongs to a component with colliders and hears of a controller that touches
+// them. A global tracker gets the buttons that no touched component wants; of several the one with
+// the highest priority. A tracker lives as long as its component, and hears nothing while that is
 // inactive or disabled.
 
 #include <array>
@@ -110,7 +111,8 @@ private:
 };
 
 // To the inner core of a collider: for a flat box its mid-plane, for a sphere its centre.
-float DistanceToColliderCore(engine::Vector3 position, const engine::Ref<engine::Collider>& collider);
+float DistanceToColliderCore(engine::Vector3 position,
+                             const engine::Ref<engine::Collider>& collider);
 // To the nearest of them; 0 when there is none. Destroyed ones don't count.
 float DistanceToColliderCore(engine::Vector3 position,
                              const std::vector<engine::Ref<engine::Collider>>& colliders);

@@ -62,7 +62,6 @@ void Pelmora::InitControllers()
         PelmoraVRManager& manager = GetPelmoraVRManager();
         Ref<SceneObject> left, right;
         if (manager.GetControllerTransforms(left, right)) {
-            Controller::_InitControllers(manager);
             state->controllers.assign(2, {});
             state->left_controller = InitController(left, 0);
             state->right_controller = InitController(right, 1);
@@ -87,14 +86,26 @@ void Pelmora::_OnNewPosesApplied()
         Controller::_UpdateAllControllers(controllers);
 }
 
-Ref<Transform> Pelmora::GetHeadTransform() { return GetPelmoraVRManager().head_transform; }
-Ref<Transform> Pelmora::GetCameraRigTransform() { return GetPelmoraVRManager().camerarig_transform; }
-std::vector<Ref<Camera>> Pelmora::GetAllCameras() { return GetPelmoraVRManager().all_cameras(); }
+Ref<Transform> Pelmora::GetHeadTransform()
+{
+    return GetPelmoraVRManager().head_transform;
+}
+Ref<Transform> Pelmora::GetCameraRigTransform()
+{
+    return GetPelmoraVRManager().camerarig_transform;
+}
+std::vector<Ref<Camera>> Pelmora::GetAllCameras()
+{
+    return GetPelmoraVRManager().all_cameras();
+}
 void Pelmora::TrySetDefaultCtrlModelActive(Controller& controller, bool active)
 {
     GetPelmoraVRManager().TrySetDefaultCtrlModelActive(controller, active);
 }
-void Pelmora::FadeToColor(Color color, float time) { GetPelmoraVRManager().FadeToColor(color, time); }
+void Pelmora::FadeToColor(Color color, float time)
+{
+    GetPelmoraVRManager().FadeToColor(color, time);
+}
 bool Pelmora::TryGetPlayAreaSize(Vector2& size)
 {
     size = GetPelmoraVRManager().GetPlayAreaSize();
@@ -142,7 +153,10 @@ Ref<SceneObject> Pelmora::FindPossiblyInactive(std::string_view path_in_scene)
     return found;
 }
 
-void Pelmora::DrawLine(Vector3 from, Vector3 to) { MakeLine(from, to); }
+void Pelmora::DrawLine(Vector3 from, Vector3 to)
+{
+    MakeLine(from, to);
+}
 void Pelmora::DrawLine(Vector3 from, Vector3 to, Color color)
 {
     Properties block;
@@ -161,4 +175,7 @@ Ref<SceneObject> Pelmora::MakeLine(Vector3 from, Vector3 to)
     line->transform->SetLocalScale({0.005f, 0.005f, glm::distance(from, to)});
     return line;
 }
-void Pelmora::RemoveDrawings() { Destroy(std::exchange(state->drawings, {})); }
+void Pelmora::RemoveDrawings()
+{
+    Destroy(std::exchange(state->drawings, {}));
+}

@@ -1,6 +1,6 @@
 #pragma once
-// The way to the headset for everything above: head, controllers, fades, the play area. It starts at
-// the first request. Main thread only.
+// The way to the headset for everything above: head, controllers, fades, the play area. It starts
+// at the first request. Main thread only.
 
 #include <memory>
 #include <string_view>

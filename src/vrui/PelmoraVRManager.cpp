@@ -200,7 +200,8 @@ ControllerModel Pelmora_UnityXRManager::GetControllerModel(Controller&) const
     return ControllerModel::OculusTouch;
 }
 
-bool Pelmora_UnityXRManager::GetControllerTransforms(Ref<SceneObject>& left, Ref<SceneObject>& right)
+bool Pelmora_UnityXRManager::GetControllerTransforms(Ref<SceneObject>& left,
+                                                     Ref<SceneObject>& right)
 {
     if (!xrrig)
         return false;

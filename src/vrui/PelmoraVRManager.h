@@ -1,6 +1,6 @@
 #pragma once
-// What the hands and the head are to the program, whatever device brings them. The layers above talk
-// to Pelmora and to the two Controllers only.
+// What the hands and the head are to the program, whatever device brings them. The layers above
+// talk to Pelmora and to the two Controllers only.
 
 #include <array>
 #include <deque>
@@ -48,10 +48,12 @@ public:
 
 private:
     void FadingPreCull(engine::Camera& camera);
-    engine::Ref<engine::Transform> screen_fade_transform; // inactive: only the command buffer draws it
+    engine::Ref<engine::Transform>
+        screen_fade_transform; // inactive: only the command buffer draws it
     engine::Owned<engine::Material> screen_fade_material;
     engine::Owned<engine::CommandBuffer> screen_fade_cmdbuf;
-    engine::Color shown{0, 0, 0, 0}, screen_fade_src_color{0, 0, 0, 0}, screen_fade_target_color{0, 0, 0, 0};
+    engine::Color shown{0, 0, 0, 0}, screen_fade_src_color{0, 0, 0, 0},
+        screen_fade_target_color{0, 0, 0, 0};
     Timed::Time screen_fade_start_time;
     float screen_fade_delay = 0;
     std::vector<engine::Ref<engine::Camera>> screen_fade_cameras; // empty: no fade
