@@ -1,0 +1,28 @@
+#pragma once
+// The pixel grid of a dialog's hit tests: a camera that looks straight at one canvas and never
+// draws. Each canvas of a dialog has its own.
+
+#include "engine/ui/Pointer.h"
+
+class PopupDialogCanvas;
+
+class DialogRenderer : public engine::Component {
+public:
+    engine::Ref<engine::Camera> ortho_camera;
+    float pixels_per_unit = 1;
+
+    // Brings one to each canvas below, and lowers the density of pixels where a canvas is too large
+    // for the device.
+    static void UpdateDialogRenderers(PopupDialogCanvas& pdc, bool force_creation);
+
+    // All graphics at that point. One that is hit only with the tolerance around it loses to one
+    // that is hit exactly.
+    void CustomRaycast(engine::Vector3 world_position, std::vector<engine::Hit>& results) const;
+    engine::Vector2 ScreenPoint(engine::Vector3 world_position) const; // from the lower left corner
+
+private:
+    void PrepareForRendering(float pixels_per_unit);
+    void FinalizePrepareForRenderingAtTopLevel();
+    engine::Ref<engine::RectTransform> Rectangle() const;
+};
+BOOST_DESCRIBE_STRUCT(DialogRenderer, (engine::Component), ())

@@ -1,0 +1,139 @@
+#pragma once
+// Parts of dialogs: controls that hand their pointer events to plain callbacks, the hint of an
+// element, a slider with its labels, and what keeps colliders, panels and parents as large as a
+// rectangle.
+
+#include <functional>
+#include <string>
+
+#include "engine/ui/Controls.h"
+
+class Controller;
+class PopupDialogCanvas;
+
+class ButtonWithTransition : public engine::Button {
+public:
+    // As engine::ControlState; the toolkit's "selected" comes as 3.
+    enum class TransitionState { Normal = 0, Highlighted = 1, Pressed = 2, Disabled = 4 };
+    using StateTransition = std::function<void(TransitionState)>;
+    StateTransition onStateTransition;
+    void Show(engine::ControlState state, bool at_once) override;
+};
+
+class GraphicWithClick : public engine::RectGraphic, public engine::PointerHandler {
+public: // acts on the press and gets no click
+    std::function<void()> onPointerDown, onPointerEnter, onPointerExit;
+    bool Handles(engine::PointerEvent kind) const override;
+    void On(engine::PointerEvent kind, engine::Pointer& pointer) override;
+};
+
+class GraphicWithDrag : public engine::RectGraphic, public engine::PointerHandler {
+public:
+    std::function<void()> onPointerEnter, onPointerExit, onEndDrag;
+    std::function<void(engine::Vector3 world)> onPointerDown, onDrag; // the hand's tip
+    bool Handles(engine::PointerEvent kind) const override;
+    void On(engine::PointerEvent kind, engine::Pointer& pointer) override;
+};
+
+class InputFieldWithClick : public engine::InputField {
+public:
+    std::function<void()> onClick; // opens a keyboard, mostly
+    void On(engine::PointerEvent kind, engine::Pointer& pointer) override;
+};
+
+class ScrollbarWithClick : public engine::Scrollbar {
+public:
+    std::function<void()> onPointerUp;
+    void On(engine::PointerEvent kind, engine::Pointer& pointer) override;
+};
+
+// A component of the object or an ancestor: a hint is about to be shown there.
+struct IHintInPopupDialogShowing {
+    virtual ~IHintInPopupDialogShowing() = default;
+    virtual void HintInPopupDialogShowing() = 0;
+};
+class HintInPopupDialog : public engine::Component {
+public:
+    static constexpr float SCALE = 0.00024f; // of the bubble, in the world
+    std::string hint;
+    engine::Ref<HintInPopupDialog> delegateTo; // shows its bubble in place of this one's
+    std::string override_hint;                 // set by code; empty: the hint
+    engine::Ref<engine::SceneObject> CreateHint(Controller& ctrl);
+};
+
+class SliderWithText : public engine::Component, public engine::PointerHandler {
+public:
+    float defaultValue = 0;
+    engine::Ref<engine::Slider> slider;
+    engine::Ref<engine::Picture> fillImage;
+    engine::Ref<engine::Text> labelText, plusText, minusText;
+    engine::Color textColor{0.196f, 0.196f, 0.196f, 1};
+    engine::Color disabledColor{0.196f, 0.196f, 0.196f, 0.6f};
+    engine::Ref<engine::RectTransform> defaultRtr; // marks the default value
+    engine::Ref<engine::SceneObject> bulleGameObject;
+    engine::Ref<engine::Text> bulleText;
+    engine::Event<float> onValueChanged;
+    std::function<std::string()> getShortText; // of the bubble; set by code
+
+    float value() const { return slider->Value(); }
+    void SetValue(float v) { slider->Set(v); }
+    void UpdateSubcomponents(); // after a change of range, default value or interactability
+    void UpdateShortText();
+    void ResetShortText();
+
+    void OnStart() override;
+    bool Handles(engine::PointerEvent kind) const override;
+    void On(engine::PointerEvent kind, engine::Pointer& pointer) override;
+};
+
+class UpdateColliderSize : public engine::Component {
+public:
+    engine::Ref<engine::RectTransform> fixVerticalSize; // follows this height
+    float multiplyFactor = 1, addFactor = 0;
+    bool tight = false;
+    // A box around the rectangle, as deep as a hand before it and behind it.
+    static void AddOrUpdateCollider(engine::Ref<engine::RectTransform> rectangle, bool tight);
+    void OnResized() override;
+
+private:
+    engine::Ref<PopupDialogCanvas> pdc;
+};
+class UpdateCubeSize : public engine::Component { // a unit cube spans its rectangle
+public:
+    bool dontChangeY = false;
+    void OnResized() override;
+};
+class UpdateParentSize : public engine::Component {
+public:
+    engine::Ref<engine::RectTransform> parentRtr;
+    float extraWidth = 0, extraHeight = 0;
+    void OnResized() override;
+};
+
+class WaitIconRotation : public engine::Component {
+public:
+    static constexpr float ROTATION_SPEED = -360; // degrees a second
+    void OnFrame() override;
+};
+
+class TextScaleDialog : public engine::Component { // holds the parts of a dialog for a text's size
+public:
+    engine::Ref<ScrollbarWithClick> scrollBar;
+    engine::Ref<engine::Text> valueText;
+};
+
+BOOST_DESCRIBE_STRUCT(ButtonWithTransition, (engine::Button), ())
+BOOST_DESCRIBE_STRUCT(GraphicWithClick, (engine::RectGraphic), ())
+BOOST_DESCRIBE_STRUCT(GraphicWithDrag, (engine::RectGraphic), ())
+BOOST_DESCRIBE_STRUCT(InputFieldWithClick, (engine::InputField), ())
+BOOST_DESCRIBE_STRUCT(ScrollbarWithClick, (engine::Scrollbar), ())
+BOOST_DESCRIBE_STRUCT(HintInPopupDialog, (engine::Component), (hint, delegateTo))
+BOOST_DESCRIBE_STRUCT(SliderWithText, (engine::Component),
+                      (defaultValue, slider, fillImage, labelText, plusText, minusText, textColor,
+                       disabledColor, defaultRtr, bulleGameObject, bulleText, onValueChanged))
+BOOST_DESCRIBE_STRUCT(UpdateColliderSize, (engine::Component),
+                      (fixVerticalSize, multiplyFactor, addFactor, tight))
+BOOST_DESCRIBE_STRUCT(UpdateCubeSize, (engine::Component), (dontChangeY))
+BOOST_DESCRIBE_STRUCT(UpdateParentSize, (engine::Component), (parentRtr, extraWidth, extraHeight))
+BOOST_DESCRIBE_STRUCT(WaitIconRotation, (engine::Component), ())
+BOOST_DESCRIBE_STRUCT(TextScaleDialog, (engine::Component), (scrollBar, valueText))
