@@ -144,11 +144,17 @@ void World::NoteMoved()
 void World::Update()
 {
     NoteMoved();
+    if (waiting.empty())
+        return;
+    size_t count = waiting.size();
     for (auto* member : std::exchange(waiting, {}))
         if (member) {
             member->waits_at.reset();
             member->Update();
         }
+    // Many at once, in whatever order, leave a tree that is slow to search.
+    if (count > 1000 && count > members.size() / 2)
+        tree.optimizeTopDown();
 }
 
 } // namespace inner

@@ -116,6 +116,25 @@ JsonValue ParseJson(std::string_view text)
 
 // --- Writing -------------------------------------------------------------------------------------
 
+namespace {
+
+// Growing a text anew for each record would cost more than writing the numbers.
+thread_local std::string spare;
+constexpr size_t LARGEST_SPARE = 1 << 20;
+
+} // namespace
+
+JsonWriter::JsonWriter() : out(std::move(spare))
+{
+    out.clear();
+}
+
+JsonWriter::~JsonWriter()
+{
+    if (out.capacity() > spare.capacity() && out.capacity() <= LARGEST_SPARE)
+        spare = std::move(out);
+}
+
 void JsonWriter::Separate()
 {
     if (!first)
@@ -193,13 +212,21 @@ void JsonWriter::Text(std::string_view value)
 void JsonWriter::Number(double value)
 {
     Separate();
-    out += JsonNumber(value);
+    AppendJsonNumber(out, value);
 }
 
 void JsonWriter::Number(float value)
 {
     Separate();
-    out += JsonNumber(value);
+    AppendJsonNumber(out, value);
+}
+
+void JsonWriter::Numbers(const std::vector<double>& values)
+{
+    Begin('[');
+    for (double value : values)
+        Number(value);
+    End(']');
 }
 
 void JsonWriter::Whole(int64_t value)
@@ -421,14 +448,31 @@ std::string_view JsonReader::NumberToken()
     return token;
 }
 
+// The library takes a little more than JSON allows, so the part where they differ is looked at
+// here.
 double JsonReader::Number()
 {
-    auto token = NumberToken();
+    if (Next() != '0')
+        Fail("a number is expected");
+    auto end = rest.data() + rest.size(), digits = rest.data() + (rest.front() == '-'), at = digits;
+    while (at != end && IsDigit(*at))
+        ++at;
+    if (at == digits || (*digits == '0' && at - digits > 1) ||
+        (at != end && *at == '.' && (at + 1 == end || !IsDigit(at[1]))))
+        Fail("a number is damaged");
     double value = 0;
-    fast_float::from_chars(token.data(), token.data() + token.size(), value);
+    auto read = fast_float::from_chars(rest.data(), end, value);
     if (!std::isfinite(value))
         Fail("a number doesn't fit");
+    rest.remove_prefix(read.ptr - rest.data());
     return value;
+}
+
+void JsonReader::Numbers(std::vector<double>& into)
+{
+    Begin('[');
+    while (More(']'))
+        into.push_back(Number());
 }
 
 namespace {

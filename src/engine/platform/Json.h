@@ -86,18 +86,22 @@ JsonValue ParseJson(std::string_view text);
 
 class JsonWriter {
 public:
+    JsonWriter();
+    ~JsonWriter();
+    JsonWriter(const JsonWriter&) = delete;
     void Begin(char bracket); // '{' or '['
     void End(char bracket);
     void Key(std::string_view name);
     void Text(std::string_view value);
     void Number(double value);
     void Number(float value);
+    void Numbers(const std::vector<double>& values); // long lists, in one go
     void Whole(int64_t value);
     void Whole(uint64_t value);
     void Bool(bool value);
     void Null();
     void Value(const JsonValue& value);
-    std::string Take() { return std::move(out); }
+    std::string Take() const { return out; }
 
 private:
     void Separate();
@@ -115,6 +119,7 @@ public:
     std::string_view Key();   // behind More('}'); valid until the next call
     void Text(std::string& into);
     double Number();
+    void Numbers(std::vector<double>& into);
     int64_t Whole(int64_t lowest, int64_t highest); // drops a fraction
     uint64_t Whole(uint64_t highest);
     bool Bool();
@@ -173,6 +178,8 @@ void Read(JsonReader& in, std::optional<T>& value);
 template <class T>
 void Write(JsonWriter& out, const std::vector<T>& list)
 {
+    if constexpr (std::is_same_v<T, double>)
+        return out.Numbers(list);
     out.Begin('[');
     for (const auto& item : list)
         Write(out, static_cast<const T&>(item));
@@ -217,6 +224,8 @@ void Read(JsonReader& in, std::vector<T>& list)
     list.clear();
     if (in.TakeNull())
         return;
+    if constexpr (std::is_same_v<T, double>)
+        return in.Numbers(list);
     in.Begin('[');
     while (in.More(']')) {
         T item{};

@@ -4,7 +4,9 @@
 #include <cmath>
 #include <limits>
 
+#define FMT_HEADER_ONLY
 #include <fast_float/fast_float.h>
+#include <fmt/compile.h>
 
 #include "engine/platform/ByteReader.h"
 
@@ -108,14 +110,16 @@ std::string Fixed(F value, int precision, int decimals)
 }
 
 template <class F>
-std::string Shortest(F value)
+void AppendShortest(std::string& text, F value)
 {
     if (!std::isfinite(value))
         throw BadRecord(NotANumber(value) + " can't be written as a JSON number");
-    if (value == 0)
-        return std::signbit(value) ? "-0.0" : "0";
-    char text[64];
-    return {text, std::to_chars(text, text + sizeof text, value).ptr};
+    if (value == 0) {
+        text += std::signbit(value) ? "-0.0" : "0";
+        return;
+    }
+    char digits[64];
+    text.append(digits, fmt::format_to(digits, FMT_COMPILE("{}"), value));
 }
 
 std::string_view WithoutBlanks(std::string_view text)
@@ -167,13 +171,27 @@ std::string NumberText(float value, int decimals)
     return Fixed(value, 7, decimals);
 }
 
+void AppendJsonNumber(std::string& text, double value)
+{
+    AppendShortest(text, value);
+}
+void AppendJsonNumber(std::string& text, float value)
+{
+    AppendShortest(text, value);
+}
+
 std::string JsonNumber(double value)
 {
-    return Shortest(value);
+    std::string text;
+    AppendShortest(text, value);
+    return text;
 }
+
 std::string JsonNumber(float value)
 {
-    return Shortest(value);
+    std::string text;
+    AppendShortest(text, value);
+    return text;
 }
 
 std::optional<double> ParseNumber(std::string_view text)

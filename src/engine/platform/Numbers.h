@@ -24,6 +24,8 @@ std::string NumberText(float value, int decimals);
 // reader takes.
 std::string JsonNumber(double value);
 std::string JsonNumber(float value);
+void AppendJsonNumber(std::string& text, double value);
+void AppendJsonNumber(std::string& text, float value);
 
 // Blanks around the number and a sign are allowed, anything else isn't, nor is what doesn't fit.
 std::optional<double> ParseNumber(std::string_view text);

@@ -75,6 +75,11 @@ std::string Answer(std::string status, std::string body, std::string more = {})
            "\r\nConnection: close\r\n" + more + "\r\n" + body;
 }
 
+struct End : testing::Environment { // the program's, which joins all threads
+    void TearDown() override { RunHooks(Hook::Shutdown); }
+};
+const auto END = testing::AddGlobalTestEnvironment(new End);
+
 std::string Text(const HttpReply& reply)
 {
     return {reply.body.begin(), reply.body.end()};
@@ -137,9 +142,11 @@ TEST(Http, GivesUpWhenTimeIsOver)
 
 TEST(Http, TasksWaitForSeveralTransfersAtOnce)
 {
-    Server slow([](TcpSocket& socket) {
+    std::atomic<bool> fast_is_there = false;
+    Server slow([&](TcpSocket& socket) {
         ReadUntil(socket, "\r\n\r\n");
-        usleep(50000);
+        while (!fast_is_there)
+            usleep(1000);
         socket.SendAll(Bytes(Answer("200 OK", "slow")));
     });
     Server fast([](TcpSocket& socket) {
@@ -161,6 +168,7 @@ TEST(Http, TasksWaitForSeveralTransfersAtOnce)
     for (int i = 0; i < 2000 && order.size() < 10; ++i) {
         Frame::Step(0);
         usleep(1000);
+        fast_is_there = !order.empty();
     }
     EXPECT_EQ(order, "fast slow ");
     DestroyNow(host->object);

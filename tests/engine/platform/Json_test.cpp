@@ -74,7 +74,7 @@ Record Filled()
 constexpr auto FILLED =
     R"({"cmd":"test","title":"\"a\\b\"\n\u0001 é😀/","error":"","height":0.30000000000000004,)"
     R"("ids":[3,-4],"values":[1e+300,-0.0,5e-324,12],"inner":[{"id":1,"open":true},{"id":2,)"
-    R"("open":false}],"one":{"id":0,"open":false},"place":[0.1,-2,3e+10],"scale":0.7,)"
+    R"("open":false}],"one":{"id":0,"open":false},"place":[0.1,-2,30000000000],"scale":0.7,)"
     R"("big":-9007199254740993,"small":255,"side":4,"pair":[7,8],"table":{"a":{"id":5,"open":true},)"
     R"("b":null},"nested":[[true,false],[]],"free":{"k":[1,true,"x",null]},"operator":9})";
 
