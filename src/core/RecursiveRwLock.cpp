@@ -183,7 +183,7 @@ void RecursiveRwLock::LetReadersIn()
         throw std::logic_error("RecursiveRwLock: only a writer that holds it once lets readers in");
     if (waiting_readers == 0)
         return;
-    admitted_readers = std::exchange(waiting_readers, 0);
+    admitted_readers += std::exchange(waiting_readers, 0); // those of another writer may still wait
     ++admissions;
     write_depth = 0;
     writer = {};
