@@ -84,7 +84,6 @@ BkgndThread::Handle BkgndThread::Start(std::string name, std::function<void()> b
     auto state = std::make_shared<Handle::State>();
     state->name = name;
     std::unique_lock hold(All().lock);
-    auto ended = All().TakeEnded();
     state->thread = StartThread(std::move(name), [state, body = std::move(body)]() mutable {
         Busy busy;
         Guarded(body);
@@ -97,6 +96,7 @@ BkgndThread::Handle BkgndThread::Start(std::string name, std::function<void()> b
         if (Ending())
             SceneLoader::OneShotEvent([] {}); // wakes EndAll
     });
+    auto ended = All().TakeEnded();
     All().started.push_back(state);
     hold.unlock();
     ::Join(ended);

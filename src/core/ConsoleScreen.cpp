@@ -4,6 +4,7 @@
 #include "core/SentrySdk.h"
 #include "engine/platform/Preferences.h"
 #include "engine/scene/Template.h"
+#include "engine/ui/Controls.h"
 
 using namespace engine;
 
@@ -23,4 +24,14 @@ void ConsoleScreen::InitializeSentry()
     if (std::exchange(initialized->yes, true))
         return;
     SentrySdk::Initialize(Settings::Get("report_endpoint"), "280000", true);
+}
+
+void ConsoleScreen::OnGui(ScreenGui& gui)
+{
+    const std::string message = SentrySdk::LastSentErrorMessage();
+    if (message.empty())
+        return;
+    gui.Text({20, 20, 600, 200}, message);
+    if (gui.Button({20, 230, 100, 30}, "Clear"))
+        SentrySdk::ClearLastSentErrorMessage();
 }

@@ -9,5 +9,7 @@ class ConsoleScreen : public engine::Component {
 public:
     // Both scenes call it; only the first call acts. The endpoint is the setting "report_endpoint".
     static void InitializeSentry();
+
+    void OnGui(engine::ScreenGui& gui) override;
 };
 BOOST_DESCRIBE_STRUCT(ConsoleScreen, (engine::Component), ())

@@ -31,10 +31,15 @@ void run_state::AtEnd(std::function<void()> take_down)
 
 void run_state::TakeDownAll()
 {
-    std::lock_guard hold(All().lock);
-    while (!All().take_downs.empty()) { // a state that goes may have made another one
-        auto take_down = std::move(All().take_downs.back());
-        All().take_downs.pop_back();
-        take_down();
+    for (;;) { // a state that goes may make another one
+        std::function<void()> take_down;
+        {
+            std::lock_guard hold(All().lock);
+            if (All().take_downs.empty())
+                return;
+            take_down = std::move(All().take_downs.back());
+            All().take_downs.pop_back();
+        }
+        take_down(); // without the lock: it may wait for a thread that needs it
     }
 }

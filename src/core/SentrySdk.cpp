@@ -54,8 +54,10 @@ struct Reporter {
     ~Reporter()
     {
         keeps_breadcrumbs = false;
-        if (listener)
-            Log::Unlisten(listener);
+        if (!listener)
+            return;
+        Log::Unlisten(listener);
+        BkgndThread::EndAll(); // another state may have complained while it went
     }
 };
 RunState<Reporter> reporter;

@@ -62,6 +62,11 @@ private:
     TcpListener listener{0};
 };
 
+struct Complaining { // when everything ends
+    ~Complaining() { Log::Error("at the very end"); }
+};
+RunState<Complaining> complaining;
+
 class SentrySdkTest : public RunTest {
 protected:
     ~SentrySdkTest() override { Log::Unlisten(token); }
@@ -155,7 +160,7 @@ TEST_F(SentrySdkTest, ServerThatNeverAnswersHoldsNobodyUpForLong)
     SentrySdk::send_limit = 0.1;
     SentrySdk::Initialize("http://public@127.0.0.1:" + std::to_string(mute.Port()) + "/42",
                           "280000", true);
-    Log::Error("once");
+    *complaining;
     EndRun(); // waits for the thread that sends
     EXPECT_EQ(warnings, 1);
     SentrySdk::send_limit = 10;
