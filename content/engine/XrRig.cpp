@@ -12,6 +12,10 @@ ENGINE_TEMPLATE("XR Rig", [](SceneObject& root) {
     for (int hand : {0, 1}) {
         auto driver = SceneObject::Create(hand == 0 ? "Left Hand" : "Right Hand", root.transform);
         driver->Add<PoseDriver>()->hand = hand;
-        SceneObject::Create("Controller", driver->transform); // stands where the hand is
+        auto controller = SceneObject::Create("Controller", driver->transform); // where the hand is
+        // What it looks like is made by a room further up, where there is one.
+        if (auto model = Resource<SceneObject>(hand == 0 ? "PelmoraUI/Controller Model Left"
+                                                         : "PelmoraUI/Controller Model Right"))
+            Instantiate(model, controller->transform)->name = "Model";
     }
 })

@@ -39,7 +39,7 @@ protected:
 
 private:
     BOOST_DESCRIBE_CLASS(RectTransform, (Transform), (), (),
-                         (pivot, anchor_min, anchor_max, offset_min, offset_max))
+                         (pivot, anchor_min, anchor_max, offset_min, offset_max, arranged))
     friend class CanvasPainter;
     void Changed();
     void TellResized();

@@ -52,6 +52,21 @@ TEST(RectTransform, FollowsItsParentByAnchorsAndOffsets)
     DestroyNow(parent);
 }
 
+TEST(RectTransform, ACopyThatGrowsBeforeItIsReadTakesItsChildrenAlong)
+{
+    auto panel = RectTransform::Create("Panel", {});
+    Rectangle(panel)->SetPivot({0, 0.5f});
+    Rectangle(panel)->SetOffsets({0, -10}, {100, 10});
+    auto inner = RectTransform::Create("Inner", panel->transform);
+    Rectangle(inner)->SetAnchors({0, 0}, {1, 1});
+    Rectangle(inner)->SetOffsets({0, 0}, {0, 0});
+    auto copy = Instantiate(panel);
+    Rectangle(copy)->SetSize(0, 300);
+    EXPECT_EQ(copy->transform->Child(0)->LocalPosition().x, 150);
+    DestroyNow(copy);
+    DestroyNow(panel);
+}
+
 TEST(RectTransform, TellsEachNewSizeOnce)
 {
     Hand hand;

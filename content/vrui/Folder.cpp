@@ -1,0 +1,5 @@
+// What the main scene loads of this room, in this order.
+
+#include "engine/scene/Template.h"
+
+ENGINE_FOLDER("vrui", {})
