@@ -14,7 +14,15 @@ using namespace engine;
 
 ENGINE_COMPONENT(ZozeRevezu)
 
-ZozeRevezu::State::State() = default;
+ZozeRevezu::State::State() : small_shared_stuff(SharedTable::SIZE, Vector4(0))
+{
+    for (int i = 0; i < SharedTable::DEFAULT_NORMALS; ++i) {
+        small_shared_stuff[2 * i] = Vector4(DefaultNormals()[i].u, 0);
+        small_shared_stuff[2 * i + 1] = Vector4(DefaultNormals()[i].v, 0);
+    }
+    for (int i = SharedTable::ANIM_MATRICES; i < SharedTable::SIZE; ++i)
+        small_shared_stuff[i][(i - SharedTable::ANIM_MATRICES) % 3] = 1;
+}
 ZozeRevezu::State::~State() = default;
 
 ZozeRevezu::ZozeRevezu() : state(std::make_unique<State>()) {}
@@ -29,16 +37,8 @@ void ZozeRevezu::OnStart()
         Log::Error("GraphicsDeviceVersion is '" + Gpu().version +
                    "' but is_running_openGL is True");
 
-    auto& table = s.small_shared_stuff;
-    table.assign(SharedTable::SIZE, Vector4(0));
-    for (int i = 0; i < SharedTable::DEFAULT_NORMALS; ++i) {
-        table[2 * i] = Vector4(DefaultNormals()[i].u, 0);
-        table[2 * i + 1] = Vector4(DefaultNormals()[i].v, 0);
-    }
-    for (int i = SharedTable::ANIM_MATRICES; i < SharedTable::SIZE; ++i)
-        table[i][(i - SharedTable::ANIM_MATRICES) % 3] = 1;
     s.gb_small_shared_stuff = Owned<GpuBuffer>(GpuBuffer::Create(SharedTable::SIZE, 16, CONSTANT));
-    s.gb_small_shared_stuff->Write(table.data(), 0, SharedTable::SIZE);
+    s.gb_small_shared_stuff->Write(s.small_shared_stuff.data(), 0, SharedTable::SIZE);
 
     s.FindPasses(*this);
     auto make = [](const char* name) { return Owned<CommandBuffer>(CommandBuffer::Create(name)); };

@@ -6,6 +6,7 @@
 //
 // Everything here belongs to the main thread, unless it says otherwise.
 
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -17,6 +18,7 @@
 
 class BigMeshes;
 class IModelFeed;
+class LargeSketchPiece;
 
 // Marks a camera that shows the model though it is disabled, and draws only when it is told to.
 class IDrawsModel {
@@ -82,7 +84,13 @@ public:
     static void SetEdgeColorByIndex(std::uint8_t index, engine::Color color); // any thread
     static void FixDashedEdgeScale(float model_scale);
 
+    // One piece for each material of each mesh. The geometry thread must stand still meanwhile.
+    void EnumLargeSketchPieces(const std::function<void(const LargeSketchPiece&)>& see);
+
     std::string DebugMeshInfo() const;
+    std::vector<engine::Ref<engine::Mesh>> DebugAllMeshes() const;
+    // 10: positions and indices of all faces; 11: also words and materials, mesh by mesh.
+    void DebugDump(const std::string& file_name, int version) const;
 
     void OnStart() override;
     void OnDestroyed() override;

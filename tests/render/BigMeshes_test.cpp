@@ -270,6 +270,52 @@ TEST(BigMeshes, AFaceWithoutTrianglesLeavesNothingBehind)
     EXPECT_EQ(gpu.vertices[4].pos, Vector3(7, 0, 0));
 }
 
+// The geometry thread goes on changing what has been prepared for the upload.
+TEST(BigMeshes, AreUploadedWhileTheyChange)
+{
+    SquareFeed feed;
+    feed.Add();
+    std::atomic<bool> done = false;
+    std::vector<BigMeshes::Id> alive;
+    std::thread geometry([&] {
+        std::mt19937 random(3);
+        for (int step = 1; step <= 20000; ++step) {
+            int what = int(random() % 10),
+                i = int(random() % std::max<std::size_t>(alive.size(), 1));
+            if (what < 6 || alive.empty()) {
+                alive.push_back(feed.Add(Vector3(step, 0, 0)));
+            } else if (what < 8) {
+                feed.meshes.Th_Remove(alive[i]);
+                alive.erase(alive.begin() + i);
+            } else {
+                feed.meshes.Th_SetAnimation(alive[i], std::uint8_t(step % 128));
+            }
+            if (step % 50 == 0) {
+                feed.back = Plain({0, 0, 0, 1}); // another pair of materials
+                feed.meshes.Th_Flush();
+            }
+        }
+        done = true;
+    });
+    std::vector<ReplayedBuffers> gpu;
+    auto upload = [&] {
+        std::lock_guard hold(feed.meshes.updates_lock);
+        gpu.resize(feed.meshes.th_bigmeshes.size());
+        for (std::size_t i = 0; i < gpu.size(); ++i) {
+            feed.meshes.th_bigmeshes[i]->PairTable();
+            gpu[i].Flush(*feed.meshes.th_bigmeshes[i]->adder);
+        }
+    };
+    while (!done)
+        upload();
+    geometry.join();
+    upload();
+    int triangles = 0;
+    for (std::size_t i = 1; i < gpu.size(); ++i)
+        triangles += gpu[i].triangle_count;
+    EXPECT_EQ(triangles, 2 * int(alive.size() + 1));
+}
+
 // ------------------------------------------------------------------ edges
 
 TEST(AddRemoveEdges, DrawsWhatAPlainListSaysAfterRandomChanges)

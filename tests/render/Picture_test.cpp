@@ -131,6 +131,47 @@ TEST_F(ModelPicture, ListsEachEdgeOnceAndPicksOutlinesForEachCamera)
     }
 }
 
+TEST_F(ModelPicture, OutlinesFollowTheShapeAsItTurns)
+{
+    EntityStream box;
+    AddBox(box, {-0.5, -0.5, -0.5}, {1, 1, 1}, 1);
+    Update({{0, box}});
+    LookFrom({0, 0, -2.5f}, {0, 0, 0});
+    auto near = [](const std::vector<bool>& pixels, int x, int y) {
+        for (int dy = -2; dy <= 2; ++dy)
+            for (int dx = -2; dx <= 2; ++dx)
+                if (pixels[(y + dy) * SIZE + x + dx])
+                    return true;
+        return false;
+    };
+    for (int step = 0; step < 36; ++step) {
+        renderer->transform->SetLocalRotation(Euler({step * 7.0f, step * 10.0f, 0}));
+        renderer->SetActiveEdgeStyle({});
+        Draw();
+        std::vector<bool> filled(SIZE * SIZE), border(SIZE * SIZE), lines(SIZE * SIZE);
+        for (int i = 0; i < SIZE * SIZE; ++i)
+            filled[i] = image.pixels[i * 4] > 90; // red: the background has 51
+        renderer->SetActiveEdgeStyle(
+            {.opts = EdgeStyle::ComputeProfileEdges | EdgeStyle::DrawThickProfiles});
+        Draw(step == 4 ? "outline" : "");
+        for (int y = 1; y < SIZE - 1; ++y)
+            for (int x = 1; x < SIZE - 1; ++x) {
+                int i = y * SIZE + x;
+                border[i] = filled[i] && !(filled[i - 1] && filled[i + 1] && filled[i - SIZE] &&
+                                           filled[i + SIZE]);
+                lines[i] = image.pixels[i * 4] < 25;
+            }
+        int stray = 0, missing = 0;
+        for (int y = 2; y < SIZE - 2; ++y)
+            for (int x = 2; x < SIZE - 2; ++x) {
+                stray += lines[y * SIZE + x] && !near(border, x, y);
+                missing += border[y * SIZE + x] && !near(lines, x, y);
+            }
+        EXPECT_EQ(stray, 0) << step;
+        EXPECT_EQ(missing, 0) << step;
+    }
+}
+
 TEST_F(ModelPicture, AMeshThatCantBeUploadedWaitsForTheNextTime)
 {
     struct ThrowsOnce : AddRemoveFaces {
