@@ -99,7 +99,7 @@ Program::Program(const StartOptions& options)
     auto rig = Instantiate(Resource<SceneObject>("XR Rig"));
     Scenes::MakeLasting(rig);
     OfferStartupSteps();
-    Scenes::Load(options.scene.empty() ? FIRST_SCENE : options.scene);
+    Scenes::Load(FIRST_SCENE);
 }
 Program::~Program()
 {

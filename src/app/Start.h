@@ -12,7 +12,6 @@
 
 struct StartOptions {
     bool window = false;                         // opens one when there is no headset
-    std::string scene = "";                      // in place of the usual first one
     std::optional<engine::Path> data, documents; // made when missing; none: the person's own
     int port = 0;                                // of the desktop link; 0: any free one
     std::vector<std::pair<std::string, std::string>> settings; // in the order of the command line

@@ -3,7 +3,7 @@
 #include <csignal>
 #include <iostream>
 
-#include "app/Snapshot.h"
+#include "app/Demo.h"
 #include "app/Start.h"
 #include "engine/frame/Frame.h"
 #include "engine/gpu/Window.h"
@@ -13,15 +13,6 @@ using namespace engine;
 namespace {
 
 constexpr const char* DEMO_PICTURE = "quorvane.png";
-
-// Where nobody can look, a picture shows what there would be to see.
-void SaveDemo()
-{
-    for (int i = 0; i < 3; i++)
-        Frame::Step(1 / 72.0);
-    SaveFile(DEMO_PICTURE, EncodePng(DrawSnapshot(1280, 800)));
-    std::cout << "There is no display. The picture is in " << DEMO_PICTURE << "." << std::endl;
-}
 
 } // namespace
 
@@ -35,13 +26,16 @@ int main(int count, char** values)
         bool demo = std::erase(arguments, "--demo") > 0;
         StartOptions options = ReadArguments(arguments);
         options.window = true;
-        if (demo)
-            options.scene = "Demo";
         Program program(options);
-        if (demo && !Window::IsOpen())
-            SaveDemo();
-        else
+        std::optional<DemoDesktop> desktop;
+        if (demo)
+            desktop.emplace(program.Port());
+        if (demo && !Window::IsOpen()) {
+            if (SaveDemoPicture(DEMO_PICTURE))
+                std::cout << "There is no display. The picture is in " << DEMO_PICTURE << ".\n";
+        } else {
             Frame::Run();
+        }
         return 0;
     } catch (const std::exception& error) {
         std::cerr << "quorvane: " << error.what() << "\n";
