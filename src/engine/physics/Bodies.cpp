@@ -558,6 +558,14 @@ void Physics::Collide(int layer, int other, bool on)
         Body::Of(*body).Release();
 }
 
+// For ForEachReference, which would take a watched reference for a plain value.
+template <class T>
+void WalkField(Watched<Ref<T>>& field, const std::function<void(Ref<Object>)>& see)
+{
+    if (field.Get())
+        see(field.Get());
+}
+
 BOOST_DESCRIBE_STRUCT(Collider, (Component), (trigger))
 BOOST_DESCRIBE_STRUCT(BoxCollider, (Collider), (center, size))
 BOOST_DESCRIBE_STRUCT(SphereCollider, (Collider), (center, radius))

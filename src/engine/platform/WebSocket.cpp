@@ -91,7 +91,8 @@ asio::ssl::context& Certificates()
     return context;
 }
 
-// Next is what carries the messages: a connection, or TLS over one.
+// Next is what carries the messages: a connection, or TLS over one. Nothing is compressed, since
+// the large messages are already.
 template <class Next>
 class Session : public WebSocketLine {
 public:
@@ -135,12 +136,12 @@ public:
     }
 
 private:
-    static websocket::stream<Next> Make(asio::io_context& io)
+    static websocket::stream<Next, false> Make(asio::io_context& io)
     {
         if constexpr (std::is_same_v<Next, beast::tcp_stream>)
-            return websocket::stream<Next>(io);
+            return websocket::stream<Next, false>(io);
         else
-            return websocket::stream<Next>(io, Certificates());
+            return websocket::stream<Next, false>(io, Certificates());
     }
     beast::tcp_stream& Lowest() { return beast::get_lowest_layer(socket); }
 
@@ -255,7 +256,7 @@ private:
 
     Url url;
     asio::ip::tcp::resolver resolver;
-    websocket::stream<Next> socket;
+    websocket::stream<Next, false> socket;
     asio::steady_timer closing;
     beast::flat_buffer received;
     std::deque<Message> queue;

@@ -6,6 +6,7 @@
 
 #include "engine/frame/Frame.h"
 #include "engine/frame/Log.h"
+#include "engine/scene/Template.h"
 
 using namespace engine;
 
@@ -115,6 +116,13 @@ TEST_F(Queries, KnowEveryShape)
     hull->mesh = cube;
     hull->convex = true;
     hull->transform->SetLocalScale({2, -2, 2});
+    std::vector<Ref<engine::Object>> references;
+    ForEachReference(*hull, [&](Ref<engine::Object> seen) { references.push_back(seen); });
+    EXPECT_EQ(references, std::vector<Ref<engine::Object>>{cube});
+    auto copy = Instantiate(hull);
+    EXPECT_EQ(copy->mesh.Get(), cube);
+    EXPECT_EQ(Physics::OverlapSphere({30, 0, 0}, 0.1f, ALL).size(), 2u);
+    DestroyNow(copy->object);
     auto floor = Add<MeshCollider>({40, 1, 0});
     floor->tree = Floor();
     std::vector<Ref<Collider>> all{box, ball, capsule, hull, floor};
