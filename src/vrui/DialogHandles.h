@@ -35,7 +35,6 @@ public:
 
 private:
     engine::Ref<engine::RectTransform> Panel() const;
-    engine::Vector2 InUnits(engine::Vector2 pixel) const;
 
     std::string save_size_key;
     engine::Vector2 drag_offset{0};

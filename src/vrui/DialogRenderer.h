@@ -17,12 +17,15 @@ public:
 
     // All graphics at that point. One that is hit only with the tolerance around it loses to one
     // that is hit exactly.
-    void CustomRaycast(engine::Vector3 world_position, std::vector<engine::Hit>& results) const;
+    void CustomRaycast(engine::Vector3 world_position, std::vector<engine::Hit>& results);
     engine::Vector2 ScreenPoint(engine::Vector3 world_position) const; // from the lower left corner
 
 private:
     void PrepareForRendering(float pixels_per_unit);
-    void FinalizePrepareForRenderingAtTopLevel();
+    void FitCamera();
     engine::Ref<engine::RectTransform> Rectangle() const;
+
+    engine::Owned<engine::RenderTexture> grid;
+    engine::Vector3 fitted{-1}; // width, height, and half the height in the world
 };
 BOOST_DESCRIBE_STRUCT(DialogRenderer, (engine::Component), ())

@@ -11,6 +11,22 @@
 
 class Controller;
 
+// Shows an icon for a while, then lets it fade and destroys it.
+class FadeOut : public engine::Component {
+public:
+    void Start(float delay); // seconds; again: from the beginning
+    void OnFixedStep() override;
+
+private:
+    void Apply();
+    bool started = false;
+    Timed::Time start_time;
+    engine::Ref<engine::Picture> image;
+    engine::Ref<engine::Text> text;
+    engine::Color image_color, text_color; // as they were at the first start
+};
+BOOST_DESCRIBE_STRUCT(FadeOut, (engine::Component), ())
+
 class InProgress : public engine::DataAsset {
 public:
     enum Kind { IN_PROGRESS = 0 };
@@ -24,19 +40,6 @@ public:
     static void TouchDialogIndicator();
     static void TouchDialogWithTrigger();
     static void TouchDialogIndicatorDone();
-
-    class FadeOut : public engine::Component {
-    public:
-        void Start(float delay);
-        void OnFixedStep() override;
-
-    private:
-        void Apply();
-        std::optional<Timed::Time> start_time;
-        engine::Ref<engine::Picture> image;
-        engine::Ref<engine::Text> text;
-        engine::Color image_color, text_color{0, 0, 0, 0};
-    };
 
 private:
     struct WorkInProgress {

@@ -8,6 +8,7 @@
 
 #include <deque>
 #include <functional>
+#include <memory>
 #include <vector>
 
 #include "engine/frame/Task.h"
@@ -87,7 +88,7 @@ public:
 private:
     friend class DialogRenderer;
     struct Track {                                        // of one hand
-        std::optional<engine::Pointer> pevent;            // while the hand is over the canvas
+        std::shared_ptr<engine::Pointer> pevent;          // while the hand is over the canvas
         engine::Ref<engine::SceneObject> current_pressed; // takes the click of this press
         bool on_graphic_with_click = false;
         bool mouse_up_as_mouse_click = false;
@@ -104,8 +105,10 @@ private:
     bool UpdateHoveringTarget(Track& track, engine::Ref<engine::SceneObject> new_target);
     bool HoveredByOther(const Track& track, engine::Ref<engine::SceneObject> object) const;
     void ShowCursor(Controller& ctrl, Track& track, engine::Ref<engine::SceneObject> target);
-    void ReleaseAt(Controller& ctrl, Track& track);
+    void EndDrag(engine::Pointer& pointer, bool inside);
     void InvokeCallbackMouseUp();
+    void KeepSelection();
+    bool Alive() const; // false once it has been destroyed, maybe by the event it has just sent
 
     mutable std::deque<Track> tracks;
     std::deque<TouchPadScroll> _touchpad_scrolls;

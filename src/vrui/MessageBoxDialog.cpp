@@ -1,0 +1,104 @@
+#include "vrui/MessageBoxDialog.h"
+
+#include "core/SceneLoader.h"
+#include "vrui/Controller.h"
+#include "vrui/Pelmora.h"
+#include "vrui/PopupDialogCanvas.h"
+#include "vrui/PopupDialogsContainer.h"
+
+using namespace engine;
+
+ENGINE_COMPONENT(MessageBoxDialog)
+
+namespace {
+
+constexpr float AHEAD = 0.51f, BELOW = 0.15f; // metres from the head
+constexpr float STEEPEST = 0.2f;              // of a look direction's length 1
+constexpr float HIGHEST_TEXT = 1000;          // canvas units
+
+// Where the head looks, nearly level.
+Vector3 LookDirection(const Transform& head)
+{
+    const Vector3 forward = head.Forward();
+    if (std::abs(forward.y) <= STEEPEST)
+        return forward;
+    Vector3 heading(forward.x, 0, forward.z);
+    if (glm::length(heading) < 1e-3f) { // straight up or down: where the face would look
+        heading = head.Up() * (forward.y < 0 ? 1.0f : -1.0f);
+        heading.y = 0;
+    }
+    return Normalized(heading) * std::sqrt(1 - STEEPEST * STEEPEST) +
+           Vector3(0, std::copysign(STEEPEST, forward.y), 0);
+}
+
+Ref<SceneObject> AnchorBeforeHead()
+{
+    const auto head = Pelmora::GetHeadTransform();
+    const Vector3 direction = LookDirection(*head);
+    auto anchor = SceneObject::Create("temp");
+    anchor->transform->SetPosition(head->Position() + AHEAD * direction - Vector3(0, BELOW, 0));
+    anchor->transform->SetRotation(Look(direction));
+    Destroy(anchor, 1);
+    return anchor;
+}
+
+} // namespace
+
+void MessageBoxDialog::OpenMessageBoxDialog(const Box& box)
+{
+    const DialogPlace place{.ctrl = box.ctrl,
+                            .in_front_of =
+                                box.in_front_of ? box.in_front_of->transform : Ref<Transform>()};
+    PopupDialogsContainer::OpenDialog<MessageBoxDialog>(place, box.force_non_modal)->Fill(box);
+}
+
+void MessageBoxDialog::OpenInToolbar(Box box)
+{
+    box.ctrl = nullptr;
+    box.rich_text = false;
+    if (!box.in_front_of || !box.in_front_of->Active())
+        box.in_front_of = AnchorBeforeHead();
+    OpenMessageBoxDialog(box);
+}
+
+bool MessageBoxDialog::IsMessageBoxVisible()
+{
+    return bool(PopupDialogsContainer::GetDialog<MessageBoxDialog>());
+}
+
+void MessageBoxDialog::Fill(const Box& box)
+{
+    click_yes_no = box.click_yes_no;
+    if (box.click_ok)
+        click_yes_no = [click_ok = box.click_ok](Controller& ctrl, bool) { click_ok(ctrl); };
+
+    Properties color;
+    color.Set("_Color", box.title_color);
+    titleCube->SetBlock(color);
+    titleText->text = box.title;
+    contentText->text = box.text;
+    contentText->style.rich = box.rich_text;
+
+    OKButton->SetActive(!click_yes_no);
+    YesNoCancelButtons->SetActive(box.click_yes_no && !box.click_ok);
+    OKCancelButtons->SetActive(bool(box.click_ok));
+    if (!box.force_ok_text_with_cancel.empty())
+        OKCancelButtons->Below<Text>(true).front()->text = box.force_ok_text_with_cancel;
+
+    auto canvas = object->Below<PopupDialogCanvas>().front()->transform.As<RectTransform>();
+    const Rect line = titleText->transform.As<RectTransform>()->Area();
+    const float extra_wide = std::max(box.extra_wide, 0.0f);
+    const float height = contentText->Preferred({line.width + extra_wide, HIGHEST_TEXT}).y;
+    canvas->SetSize(0, canvas->Area().width + extra_wide);
+    canvas->SetSize(1, canvas->Area().height + std::min(height, HIGHEST_TEXT) - line.height);
+}
+
+void MessageBoxDialog::ClickButtonYesNo(bool yes)
+{
+    SceneLoader::OneShotEvent(
+        [answer = click_yes_no, ctrl = PopupDialogCanvas::most_recent_ctrl(), yes] {
+            if (ctrl && answer)
+                answer(*ctrl, yes);
+        });
+    object->Get<PopupDialog>()->DoCloseDialog();
+}

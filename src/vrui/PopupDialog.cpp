@@ -1,0 +1,213 @@
+#include "vrui/PopupDialog.h"
+
+#include "core/Offered.h"
+#include "core/Vector3d.h"
+#include "engine/ui/Canvas.h"
+#include "vrui/Controller.h"
+#include "vrui/Pelmora.h"
+#include "vrui/PopupDialogCanvas.h"
+#include "vrui/ToolFrame.h"
+
+using namespace engine;
+
+ENGINE_COMPONENT(PopupDialog)
+
+namespace {
+
+RunState<Ref<PopupDialog>> temporary;
+
+constexpr float BEHIND_HAND = 0.02f;             // metres from the tip, away from the head
+constexpr float BEFORE_ANCHOR = 0.04f;           // metres
+constexpr float LOWEST = 0.65f, HIGHEST = 1.65f; // of the middle of a dialog
+
+void ForgetTemporary()
+{
+    *temporary = nullptr;
+    if (auto tools = Offered<ToolFrame>())
+        tools->RestoreControllersUpdate();
+}
+
+// Near the hand, turned to the head and a little to where the hand points.
+void PlaceAtHand(const Controller& ctrl, Vector3 tip, float move_closer, Vector3& position,
+                 Quaternion& rotation)
+{
+    const Vector3 from_head = ctrl.position() - Pelmora::GetHeadTransform()->Position();
+    const float distance = glm::length(from_head);
+    rotation = Look(0.25f * ctrl.forward() + Normalized(from_head));
+    const float closer =
+        std::clamp(move_closer, 0.0f, 1.0f) * (std::min(0.14f * distance, 0.0874f) + BEHIND_HAND) -
+        BEHIND_HAND;
+    position = tip + rotation * Vector3(0, 0, -closer);
+}
+
+// Into reach, along the plane of an anchor that stands upright; less the more it is tilted.
+void CorrectHeight(Vector3 on_plane, Vector3 normal, Vector3& position)
+{
+    const float height = std::clamp(position.y, LOWEST, HIGHEST);
+    if (std::abs(normal.y) >= 0.99f || height == position.y)
+        return;
+    // The nearest point of the line at that height in the anchor's plane.
+    const Vector3d n(normal), from(on_plane);
+    const Vector3d level(position.x, height, position.z);
+    const double slope = n.x * n.x + n.z * n.z;
+    const double off = (Vector3d::Dot(n, from) - Vector3d::Dot(n, level)) / slope;
+    const Vector3 corrected(float(level.x + off * n.x), height, float(level.z + off * n.z));
+    position = corrected + std::min(normal.y * normal.y, 1.0f) * (position - corrected);
+}
+
+} // namespace
+
+Ref<PopupDialog> PopupDialog::temporary_dialog()
+{
+    return *temporary ? *temporary : Ref<PopupDialog>();
+}
+
+Ref<PopupDialogCanvas> PopupDialog::Canvas() const
+{
+    auto canvases = object->Below<PopupDialogCanvas>(true);
+    if (canvases.empty())
+        throw std::logic_error("the dialog " + object->name + " has no PopupDialogCanvas");
+    return canvases.front();
+}
+
+void PopupDialog::ShowDialog(const DialogPlace& place, AutoClose auto_close,
+                             const std::string& dlg_tool_name)
+{
+    if (place.ctrl || place.in_front_of)
+        MovePanelToInitialPosition(place);
+    if (!dlg_tool_name.empty())
+        Canvas()->dialog_tool_name = dlg_tool_name;
+    if (!isModal)
+        return;
+    CloseExistingTemporaryDialog();
+    const bool inv = auto_close == AutoClose::Trigger;
+    for (auto& ctrl : Controllers(Pelmora::GetControllers())) {
+        if (!ctrl)
+            continue;
+        ctrl->SetControllerHints("", "", "", "", "");
+        if (auto_close != AutoClose::None)
+            StartTask(Ref<Component>(this),
+                      FollowMenuOnController(ctrl, inv, _MenuPressed(*ctrl, inv)));
+    }
+    if (auto tools = Offered<ToolFrame>())
+        tools->SuspendControllersUpdate(ifModalThenHideOverlays);
+    *temporary = Ref(this);
+}
+
+void PopupDialog::MovePanelToInitialPosition(const DialogPlace& place)
+{
+    auto canvas = Canvas();
+    const Vector3 reference =
+        place.ctrl ? canvas->GetGlobalPos(*place.ctrl) : place.in_front_of->Position();
+    Vector3 position;
+    Quaternion rotation;
+    if (!place.in_front_of) {
+        PlaceAtHand(*place.ctrl, reference, place.move_closer, position, rotation);
+    } else {
+        const Vector3 normal = place.in_front_of->Forward();
+        const Vector3 anchor = place.in_front_of->Position();
+        rotation = place.in_front_of->Rotation();
+        position =
+            reference -
+            (glm::dot(normal, reference - anchor) + place.move_closer + BEFORE_ANCHOR) * normal;
+        if (!place.wide_y_clip_range)
+            CorrectHeight(anchor, normal, position);
+    }
+    transform->SetPosition(position);
+    transform->SetRotation(rotation);
+
+    auto panel = canvas->transform.As<RectTransform>();
+    const float up =
+        (0.5f - anchorFractionY) * panel->Area().height + anchorExtraY / panel->LocalScale().y;
+    transform->SetPosition(transform->Position() + panel->VectorToWorld({0, up, 0}));
+}
+
+bool PopupDialog::CloseExistingTemporaryDialog()
+{
+    if (temporary->Id() == 0)
+        return false;
+    const auto open = *temporary;
+    ForgetTemporary();
+    if (open)
+        Destroy(open->object);
+    return true;
+}
+
+void PopupDialog::DoCloseDialog()
+{
+    Destroy(object);
+}
+
+void PopupDialog::OnDestroyed()
+{
+    if (temporary->Id() == Id())
+        ForgetTemporary();
+}
+
+// --- Menus that close by themselves
+
+bool PopupDialog::_MenuPressed(Controller& ctrl, bool inv)
+{
+    return inv ? ctrl.triggerPressed() : ctrl.menuPressed();
+}
+bool PopupDialog::_TriggerPressed(Controller& ctrl, bool inv)
+{
+    return _MenuPressed(ctrl, !inv);
+}
+
+Task PopupDialog::FollowMenuOnController(Ref<Controller> follow_ctrl, bool inv,
+                                         bool menu_initially_pressed)
+{
+    const auto canvas = Canvas();
+    // The button that opened the menu may still be held. It clicks when it is released in the menu.
+    while (menu_initially_pressed && follow_ctrl && follow_ctrl->isReady()) {
+        if (_MenuPressed(*follow_ctrl, inv)) {
+            if (canvas->IsInBounds(*follow_ctrl))
+                break;
+        } else {
+            auto tools = Offered<ToolFrame>();
+            if (!tools || !tools->CtrlIsOver(*follow_ctrl, *canvas)) {
+                DoCloseDialog();
+                co_return;
+            }
+            menu_initially_pressed = false;
+            break;
+        }
+        co_await NextFrame();
+    }
+
+    bool trigger_outside = false; // went down beside the menu
+    bool was_ready = true;
+    while (follow_ctrl) {
+        const bool ready = follow_ctrl->isReady();
+        if (ready && !was_ready) {
+            menu_initially_pressed &= _MenuPressed(*follow_ctrl, inv);
+            trigger_outside = _TriggerPressed(*follow_ctrl, inv);
+        }
+        was_ready = ready;
+        if (ready && _MenuPressed(*follow_ctrl, inv) != menu_initially_pressed) {
+            canvas->MouseDown(*follow_ctrl);
+            co_await NextFrame();
+            if (follow_ctrl)
+                canvas->MouseUp(*follow_ctrl);
+            DoCloseDialog();
+            co_return;
+        }
+        if (ready && _TriggerPressed(*follow_ctrl, inv) != trigger_outside) {
+            if (canvas->IsInBounds(*follow_ctrl)) {
+                trigger_outside = false;
+            } else if (trigger_outside) {
+                DoCloseDialog();
+                co_return;
+            } else {
+                trigger_outside = true;
+            }
+        }
+        if (ready && follow_ctrl->touchpadPressed()) {
+            DoCloseDialog();
+            follow_ctrl->RepressButton(Controller::EControllerButton::Touchpad);
+            co_return;
+        }
+        co_await NextFrame();
+    }
+}
