@@ -1,6 +1,7 @@
 #include "vrui/DialogInput.h"
 
 #include "core/RunState.h"
+#include "engine/NotBuilt.h"
 
 using namespace engine;
 
@@ -23,4 +24,9 @@ void DialogInputModule::OnEnabled()
 void DialogInputModule::OnDisabled()
 {
     std::erase(*running, Ref(this));
+}
+
+void PopupVRInputModule::OnFrame()
+{
+    throw NotBuilt("PopupVRInputModule");
 }

@@ -55,6 +55,13 @@ void RectTransform::Changed()
     TellResized();
 }
 
+// Whatever comes later is a new size, also for those who never asked for the first one.
+void RectTransform::OnCreated()
+{
+    LocalPosition();
+    told_size = size;
+}
+
 // Also tells the rectangles below, whose sizes may hang on this one.
 void RectTransform::TellResized()
 {

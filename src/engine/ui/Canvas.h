@@ -34,6 +34,8 @@ public:
     // local: lower left, upper left, upper right, lower right
     std::array<Vector3, 4> Corners() const;
 
+    void OnCreated() override;
+
 protected:
     bool Arrange() override;
 
