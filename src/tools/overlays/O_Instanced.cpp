@@ -1,0 +1,443 @@
+#include "tools/overlays/O_Instanced.h"
+
+#include "core/RunState.h"
+#include "engine/gpu/Camera.h"
+#include "engine/platform/ByteReader.h"
+#include "link/ExecuteOp.h"
+#include "render/ZozeRevezu.h"
+#include "tools/overlays/OverlayDrawing.h"
+#include "tools/overlays/SelectionAssets.h"
+
+using namespace engine;
+
+ENGINE_COMPONENT(O_InstancedEdges)
+ENGINE_COMPONENT(O_InstancedCylinders)
+ENGINE_COMPONENT(O_InstancedThickEdges)
+ENGINE_COMPONENT(O_InstancedFaces)
+ENGINE_COMPONENT(O_InstancedSelFaces)
+ENGINE_COMPONENT(O_InstancedBoxEdges)
+
+namespace {
+
+constexpr size_t AT_ONCE = 500; // matrices of one draw
+
+// All that are switched on, drawn for each camera that shows the model.
+struct Enabled {
+    std::vector<O_Instanced*> all;
+    uint64_t listening = Camera::before_cull.Add([](Camera& camera) { Draw(camera); });
+    ~Enabled() { Camera::before_cull.Remove(listening); }
+    static void Draw(Camera& camera);
+};
+RunState<Enabled> enabled;
+
+void Enabled::Draw(Camera& camera)
+{
+    if (!camera.Enabled() && !camera.object->Get<IDrawsModel>())
+        return;
+    for (O_Instanced* overlay : std::vector(enabled->all))
+        overlay->DrawMeshes(camera);
+}
+
+Matrix4x4 Place(Vector3 x, Vector3 y, Vector3 z, Vector3 origin)
+{
+    return {Vector4(x, 0), Vector4(y, 0), Vector4(z, 0), Vector4(origin, 1)};
+}
+
+// Shapes that all overlays of a class have in common.
+struct SharedMeshes {
+    Owned<Mesh> edge, cylinder, triangle, box;
+};
+RunState<SharedMeshes> meshes;
+
+Ref<Mesh> SharedMesh(Owned<Mesh>& kept, const char* name, void (*build)(Mesh&))
+{
+    if (!kept) {
+        kept = Owned(Mesh::Create(name));
+        build(*kept.Get());
+        kept->ComputeBounds();
+        kept->Changed();
+    }
+    return kept.Get();
+}
+
+void BuildCylinder(Mesh& mesh)
+{
+    constexpr int SIDES = 8;
+    constexpr float RADIUS = 0.0015f;
+    auto& indices = mesh.sub_meshes.emplace_back().indices;
+    for (int i = 0; i < SIDES; ++i) {
+        const float angle = 2 * float(M_PI) * float(i) / SIDES;
+        const Vector3 out(0, std::cos(angle), std::sin(angle));
+        for (float x : {-1.0f, 1.0f}) {
+            const Vector3 corner = out * RADIUS + Vector3(x, 0, 0), end(x, 0, 0);
+            mesh.vertices.insert(mesh.vertices.end(), {corner, corner});
+            if (x < 0)
+                mesh.normals.insert(mesh.normals.end(), {end, out});
+            else
+                mesh.normals.insert(mesh.normals.end(), {out, end});
+        }
+        const auto a = uint32_t(4 * i), b = uint32_t(4 * ((i + 1) % SIDES));
+        indices.insert(indices.end(), {a + 1, b + 1, a + 2, b + 1, b + 2, a + 2});
+        if (i > 0 && i < SIDES - 1)
+            indices.insert(indices.end(), {0, b, a, 3, a + 3, b + 3});
+    }
+}
+
+void BuildTriangle(Mesh& mesh)
+{
+    constexpr float APART = 1e-6f; // so that both sides are drawn, each with its own normal
+    for (float z : {-APART, APART}) {
+        const Vector3 first(1, 0, z), second(0, 1, z);
+        mesh.vertices.insert(mesh.vertices.end(),
+                             {Vector3(0, 0, z), z < 0 ? first : second, z < 0 ? second : first});
+        const float side = z < 0 ? -1.0f : 1.0f; // shaders tell the sides by it
+        mesh.uv.insert(mesh.uv.end(), 3, Vector4(side, side, 0, 0));
+    }
+    mesh.sub_meshes = {{Topology::Triangles, {0, 1, 2, 3, 4, 5}}};
+    mesh.ComputeNormals();
+}
+
+void BuildBox(Mesh& mesh)
+{
+    for (int corner = 0; corner < 8; ++corner)
+        mesh.vertices.push_back(
+            {corner & 1 ? -1.0f : 1.0f, corner & 2 ? -1.0f : 1.0f, corner & 4 ? -1.0f : 1.0f});
+    mesh.sub_meshes = {{Topology::Lines,
+                        {0, 1, 2, 3, 4, 5, 6, 7, 0, 2, 4, 6, 1, 3, 5, 7, 0, 4, 1, 5, 2, 6, 3, 7}}};
+}
+
+// How many records of so many vectors follow.
+int ReadCount(const IDeserialization& deser, int count, int vectors_each)
+{
+    if (count < 0 || count > (1 << 24) / vectors_each)
+        throw BadRecord("an overlay with " + std::to_string(count) + " pieces");
+    deser.CheckVectors(count * vectors_each);
+    return count;
+}
+
+} // namespace
+
+void O_Instanced::OnEnabled()
+{
+    enabled->all.push_back(this);
+}
+void O_Instanced::OnDisabled()
+{
+    std::erase(enabled->all, this);
+    FreeResources();
+}
+
+Vector3 O_Instanced::GetOrthogonal(Vector3 d)
+{
+    return std::abs(d.y) > std::abs(d.x) + std::abs(d.z) ? Vector3(d.y, -d.x, 0)
+                                                         : Vector3(d.z, 0, -d.x);
+}
+
+void O_Instanced::DrawMeshes(Camera& camera)
+{
+    static std::vector<Matrix4x4> places; // kept for its memory
+    places.clear();
+    GetMatrices(places);
+    DrawOptions options;
+    options.camera = &camera;
+    options.receive_shadows = receiveShadows;
+    for (size_t at = 0; at < places.size(); at += AT_ONCE)
+        DrawInstanced(GetMesh(), 0,
+                      std::span(places).subspan(at, std::min(AT_ONCE, places.size() - at)),
+                      material, options);
+}
+
+// --- Edges
+
+void O_InstancedEdgesBase::StartAdding()
+{
+    positions.clear();
+}
+void O_InstancedEdgesBase::Add(Vector3 p1, Vector3 p2)
+{
+    const Vector3 along = p2 - p1;
+    if (glm::dot(along, along) > 1e-10f)
+        positions.push_back({p1, p2});
+}
+void O_InstancedEdgesBase::SerializeOverlay(ISerialization& ser)
+{
+    ser.Add(OverlayDrawing::GetMaterialColor(material));
+    ser.Add(float(positions.size()));
+    for (const Pos& edge : positions) {
+        ser.Add(edge.p1);
+        ser.Add(edge.p2);
+    }
+}
+void O_InstancedEdgesBase::DeserializeOverlay(IDeserialization& deser, Vector3)
+{
+    const Color color = deser.NextColor();
+    std::vector<Pos> received;
+    const int count = deser.NextInt();
+    for (int i = ReadCount(deser, count, 2); i > 0; --i) {
+        const Vector3 p1 = deser.NextVector3(), p2 = deser.NextVector3();
+        received.push_back({p1, p2});
+    }
+    material = GetStandardMat(color);
+    StartAdding();
+    for (const Pos& edge : received)
+        Add(edge.p1, edge.p2);
+}
+
+Ref<Material> O_InstancedEdges::GetStandardMat(Color col) const
+{
+    return SelectionAssets::GetMaterial(col);
+}
+Ref<Mesh> O_InstancedEdges::GetMesh()
+{
+    return SharedMesh(meshes->edge, "Edge", [](Mesh& mesh) {
+        mesh.vertices = {{0, 0, 0}, {1, 0, 0}};
+        mesh.sub_meshes = {{Topology::Lines, {0, 1}}};
+    });
+}
+void O_InstancedEdges::GetMatrices(std::vector<Matrix4x4>& places) const
+{
+    for (const Pos& edge : positions) {
+        const Vector3 x = transform->VectorToWorld(edge.p2 - edge.p1), y = GetOrthogonal(x);
+        places.push_back(Place(x, y, glm::cross(x, y), transform->PointToWorld(edge.p1)));
+    }
+}
+void O_InstancedEdges::DuplicateToBlinkAfterAccept(OverlayList& ovlist, ExecuteOp& execute_op)
+{
+    Ref<O_InstancedEdges> copy = ovlist.NextOverlay(Ref<O_InstancedEdges>(this));
+    copy->positions = positions;
+    copy->material = execute_op.GetBlinkMat(Topology::Lines, overlay_for_removal);
+}
+
+Ref<Mesh> O_InstancedCylinders::GetMesh()
+{
+    return SharedMesh(meshes->cylinder, "Cylinder", BuildCylinder);
+}
+void O_InstancedCylinders::GetMatrices(std::vector<Matrix4x4>& places) const
+{
+    constexpr float CAP = 0.00075f; // metres beyond each end
+    for (const Pos& edge : positions) {
+        const Vector3 along = transform->VectorToWorld(edge.p2 - edge.p1);
+        const float length = glm::length(along);
+        if (length < 1e-5f)
+            continue;
+        const Vector3 y = Normalized(GetOrthogonal(along));
+        places.push_back(Place(along * (CAP / length + 0.5f), y, Normalized(glm::cross(along, y)),
+                               transform->PointToWorld((edge.p1 + edge.p2) * 0.5f)));
+    }
+}
+
+// --- Thick edges
+
+Ref<Material> O_InstancedThickEdges::GetStandardMat(Color col) const
+{
+    return SelectionAssets::GetSelectedEdgeMaterial(col);
+}
+void O_InstancedThickEdges::StartAdding()
+{
+    O_InstancedEdgesBase::StartAdding();
+    up_to_date = false;
+}
+void O_InstancedThickEdges::FreeResources()
+{
+    mesh = {};
+    drawn.clear();
+    up_to_date = false;
+}
+void O_InstancedThickEdges::DrawMeshes(Camera& camera)
+{
+    auto same = [](const Pos& a, const Pos& b) { return a.p1 == b.p1 && a.p2 == b.p2; };
+    if (!up_to_date &&
+        !std::equal(positions.begin(), positions.end(), drawn.begin(), drawn.end(), same)) {
+        if (!mesh)
+            mesh = Owned(Mesh::Create("Thick edges"));
+        Mesh& m = *mesh.Get();
+        m.vertices.clear();
+        m.normals.clear();
+        m.uv.clear();
+        m.sub_meshes.assign(1, {});
+        for (const Pos& edge : positions) {
+            const auto first = uint32_t(m.vertices.size());
+            for (float end : {0.0f, 1.0f})
+                for (float side : {-1.0f, 1.0f}) { // each corner knows both ends
+                    m.vertices.push_back(end == 0 ? edge.p1 : edge.p2);
+                    m.normals.push_back(end == 0 ? edge.p2 : edge.p1);
+                    m.uv.push_back({end, side, 0, 0});
+                }
+            auto& indices = m.sub_meshes[0].indices;
+            indices.insert(indices.end(),
+                           {first, first + 1, first + 2, first + 1, first + 3, first + 2});
+        }
+        m.ComputeBounds();
+        m.Changed();
+        drawn = positions;
+    }
+    up_to_date = true;
+    if (drawn.empty())
+        return;
+    DrawOptions options;
+    options.camera = &camera;
+    Draw(mesh.Get(), 0, transform->LocalToWorld(), material, options);
+}
+
+// --- Faces
+
+Ref<Mesh> O_InstancedFaces::GetMesh()
+{
+    return SharedMesh(meshes->triangle, "Triangle", BuildTriangle);
+}
+void O_InstancedFaces::GetMatrices(std::vector<Matrix4x4>& places) const
+{
+    for (const Pos& t : positions) {
+        const Vector3 x = transform->VectorToWorld(t.p2 - t.p1);
+        const Vector3 y = transform->VectorToWorld(t.p3 - t.p1);
+        const Vector3 normal = glm::cross(x, y);
+        const float length = glm::length(normal);
+        if (length >= 1e-10f)
+            places.push_back(Place(x, y, normal / length, transform->PointToWorld(t.p1)));
+    }
+}
+void O_InstancedFaces::DuplicateToBlinkAfterAccept(OverlayList& ovlist, ExecuteOp& execute_op)
+{
+    Ref<O_InstancedFaces> copy = ovlist.NextOverlay(Ref<O_InstancedFaces>(this));
+    copy->positions = positions;
+    copy->material = execute_op.GetBlinkMat(Topology::Triangles, overlay_for_removal);
+}
+void O_InstancedFaces::SerializeOverlay(ISerialization& ser)
+{
+    ser.AddPlainOrSilhouetteMat(material);
+    ser.Add(float(positions.size()));
+    for (const Pos& t : positions)
+        for (Vector3 corner : {t.p1, t.p2, t.p3})
+            ser.Add(corner);
+}
+void O_InstancedFaces::DeserializeOverlay(IDeserialization& deser, Vector3)
+{
+    const Ref<Material> mat = deser.NextPlainOrSilhouetteMat();
+    std::vector<Pos> received;
+    const int count = deser.NextInt();
+    for (int i = ReadCount(deser, count, 3); i > 0; --i)
+        received.push_back({deser.NextVector3(), deser.NextVector3(), deser.NextVector3()});
+    material = mat;
+    positions = std::move(received);
+}
+
+// --- Selected faces
+
+void O_InstancedSelFaces::StartAdding()
+{
+    if (!mesh)
+        mesh = Owned(Mesh::Create("Selected faces"));
+    added = 0;
+    differs = false;
+}
+
+void O_InstancedSelFaces::Add(Vector3 p1, Vector3 p2, Vector3 p3)
+{
+    Mesh& m = *mesh.Get();
+    auto near = [](Vector3 a, Vector3 b) { return glm::dot(a - b, a - b) < 1e-10f; };
+    if (!differs && added + 3 <= m.vertices.size() && near(m.vertices[added], p1) &&
+        near(m.vertices[added + 1], p2) && near(m.vertices[added + 2], p3)) {
+        added += 3;
+        return;
+    }
+    if (!differs) { // from here on everything is new
+        differs = true;
+        m.vertices.resize(added);
+        m.colors.resize(added);
+    }
+    // The pattern on a face runs along the axes that it lies in.
+    constexpr float NEARLY = 0.9999f;
+    const Vector3 n = glm::abs(glm::cross(p2 - p1, p1 - p3));
+    std::array<uint8_t, 4> direction{0, 0, 0, 0};
+    if (n.x >= NEARLY * std::max(n.y, n.z))
+        direction[0] = 255;
+    else if (n.z >= NEARLY * std::max(n.x, n.y))
+        direction[1] = 255;
+    m.vertices.insert(m.vertices.end(), {p1, p2, p3});
+    m.colors.insert(m.colors.end(), 3, direction);
+    added += 3;
+}
+
+void O_InstancedSelFaces::DrawMeshes(Camera& camera)
+{
+    if (!mesh || added == 0)
+        return;
+    Mesh& m = *mesh.Get();
+    if (differs || m.vertices.size() != added) {
+        m.vertices.resize(added);
+        m.colors.resize(added);
+        m.sub_meshes.assign(1, {});
+        m.sub_meshes[0].indices.resize(added);
+        std::iota(m.sub_meshes[0].indices.begin(), m.sub_meshes[0].indices.end(), 0u);
+        m.ComputeBounds();
+        m.Changed();
+        differs = false;
+    }
+    Properties block;
+    if (auto scale = material->Get<float>("_InvScale"))
+        block.Set("_InvScale", *scale * transform->WorldScale().y);
+    DrawOptions options;
+    options.camera = &camera;
+    options.block = &block;
+    Draw(mesh.Get(), 0, transform->LocalToWorld(), material, options);
+}
+void O_InstancedSelFaces::FreeResources()
+{
+    mesh = {};
+    added = 0;
+    differs = false;
+}
+void O_InstancedSelFaces::SerializeOverlay(ISerialization& ser)
+{
+    ser.Add(OverlayDrawing::GetMaterialColor(material));
+    ser.Add(float(added / 3));
+    for (size_t i = 0; i < added; ++i)
+        ser.Add(mesh->vertices[i]);
+}
+void O_InstancedSelFaces::DeserializeOverlay(IDeserialization& deser, Vector3)
+{
+    const Color color = deser.NextColor();
+    const int count = deser.NextInt();
+    std::vector<Vector3> corners(size_t(3 * ReadCount(deser, count, 3)));
+    for (Vector3& corner : corners)
+        corner = deser.NextVector3();
+    material = SelectionAssets::GetSelectedFaceRemoteMaterial(color);
+    StartAdding();
+    for (size_t i = 0; i < corners.size(); i += 3)
+        Add(corners[i], corners[i + 1], corners[i + 2]);
+}
+
+// --- Boxes
+
+Ref<Mesh> O_InstancedBoxEdges::GetMesh()
+{
+    return SharedMesh(meshes->box, "Box", BuildBox);
+}
+void O_InstancedBoxEdges::GetMatrices(std::vector<Matrix4x4>& places) const
+{
+    for (const NotAlignedBounds& box : positions)
+        places.push_back(Place(transform->VectorToWorld(box.dx), transform->VectorToWorld(box.dy),
+                               transform->VectorToWorld(box.dz),
+                               transform->PointToWorld(box.center)));
+}
+void O_InstancedBoxEdges::SerializeOverlay(ISerialization& ser)
+{
+    ser.Add(OverlayDrawing::GetMaterialColor(material));
+    ser.Add(float(positions.size()));
+    for (const NotAlignedBounds& box : positions)
+        for (Vector3 v : {box.center, box.dx, box.dy, box.dz})
+            ser.Add(v);
+}
+void O_InstancedBoxEdges::DeserializeOverlay(IDeserialization& deser, Vector3)
+{
+    const Color color = deser.NextColor();
+    std::vector<NotAlignedBounds> received;
+    const int count = deser.NextInt();
+    for (int i = ReadCount(deser, count, 4); i > 0; --i) {
+        const Vector3 center = deser.NextVector3(), dx = deser.NextVector3();
+        const Vector3 dy = deser.NextVector3(), dz = deser.NextVector3();
+        received.emplace_back(center, dx, dy, dz);
+    }
+    material = SelectionAssets::GetUnlitMaterial(color);
+    positions = std::move(received);
+}

@@ -1,0 +1,137 @@
+#pragma once
+// Overlays of many small pieces, drawn together: edges, cylinders, triangles, boxes. Whoever draws
+// takes one, says StartAdding, and adds piece after piece. Positions are in the model.
+
+#include "core/NotAlignedBounds.h"
+#include "core/Vector3d.h"
+#include "tools/overlays/OverlayList.h"
+
+class O_Instanced : public Overlay {
+public:
+    engine::Ref<engine::Material> material; // shared; never destroyed here
+    bool receiveShadows = true;
+
+    virtual void StartAdding() = 0;
+    virtual void DrawMeshes(engine::Camera& camera); // just before it culls
+    // Some direction at right angles to that one.
+    static engine::Vector3 GetOrthogonal(engine::Vector3 dir0);
+
+    void OnEnabled() override;
+    void OnDisabled() override;
+
+protected:
+    virtual engine::Ref<engine::Mesh> GetMesh() { return {}; }
+    virtual void GetMatrices(std::vector<engine::Matrix4x4>& places) const {}
+};
+
+class O_InstancedEdgesBase : public O_Instanced {
+public:
+    struct Pos {
+        engine::Vector3 p1, p2;
+    };
+    void StartAdding() override;
+    void Add(engine::Vector3 p1, engine::Vector3 p2); // too short a one is left out
+    void Add(const Vector3d& p1, const Vector3d& p2)
+    {
+        Add(engine::Vector3(p1), engine::Vector3(p2));
+    }
+    void SerializeOverlay(ISerialization& ser) override;
+    void DeserializeOverlay(IDeserialization& deser, engine::Vector3 scale) override;
+
+protected:
+    virtual engine::Ref<engine::Material> GetStandardMat(engine::Color col) const = 0;
+    std::vector<Pos> positions;
+};
+
+class O_InstancedEdges : public O_InstancedEdgesBase { // one pixel wide
+public:
+    void DuplicateToBlinkAfterAccept(OverlayList& ovlist, ExecuteOp& execute_op) override;
+
+protected:
+    engine::Ref<engine::Material> GetStandardMat(engine::Color col) const override;
+    engine::Ref<engine::Mesh> GetMesh() override;
+    void GetMatrices(std::vector<engine::Matrix4x4>& places) const override;
+};
+class O_InstancedCylinders : public O_InstancedEdges { // 3 mm in the world
+protected:
+    engine::Ref<engine::Mesh> GetMesh() override;
+    void GetMatrices(std::vector<engine::Matrix4x4>& places) const override;
+};
+
+// Some pixels wide at any distance: one mesh whose corners the shader moves apart.
+class O_InstancedThickEdges : public O_InstancedEdgesBase {
+public:
+    void StartAdding() override;
+    void DrawMeshes(engine::Camera& camera) override;
+    void FreeResources() override;
+
+protected:
+    engine::Ref<engine::Material> GetStandardMat(engine::Color col) const override;
+
+private:
+    engine::Owned<engine::Mesh> mesh;
+    std::vector<Pos> drawn; // what the mesh holds
+    bool up_to_date = false;
+};
+
+class O_InstancedFaces : public O_Instanced {
+public:
+    struct Pos {
+        engine::Vector3 p1, p2, p3;
+    };
+    void StartAdding() override { positions.clear(); }
+    void Add(engine::Vector3 p1, engine::Vector3 p2, engine::Vector3 p3)
+    {
+        positions.push_back({p1, p2, p3});
+    }
+    void DuplicateToBlinkAfterAccept(OverlayList& ovlist, ExecuteOp& execute_op) override;
+    void SerializeOverlay(ISerialization& ser) override;
+    void DeserializeOverlay(IDeserialization& deser, engine::Vector3 scale) override;
+
+protected:
+    engine::Ref<engine::Mesh> GetMesh() override;
+    void GetMatrices(std::vector<engine::Matrix4x4>& places) const override;
+
+private:
+    std::vector<Pos> positions;
+};
+
+// Selected faces: large and mostly unchanged, so a mesh that is sent again only when it differs.
+class O_InstancedSelFaces : public O_Instanced {
+public:
+    void StartAdding() override;
+    void Add(engine::Vector3 p1, engine::Vector3 p2, engine::Vector3 p3);
+    void DrawMeshes(engine::Camera& camera) override;
+    void FreeResources() override;
+    void SerializeOverlay(ISerialization& ser) override;
+    void DeserializeOverlay(IDeserialization& deser, engine::Vector3 scale) override;
+
+private:
+    engine::Owned<engine::Mesh> mesh;
+    size_t added = 0;     // vertices of this pass
+    bool differs = false; // from what the mesh held
+};
+
+class O_InstancedBoxEdges : public O_Instanced {
+public:
+    void StartAdding() override { positions.clear(); }
+    void Add(const NotAlignedBounds& nabounds) { positions.push_back(nabounds); }
+    void SerializeOverlay(ISerialization& ser) override;
+    void DeserializeOverlay(IDeserialization& deser, engine::Vector3 scale) override;
+
+protected:
+    engine::Ref<engine::Mesh> GetMesh() override;
+    void GetMatrices(std::vector<engine::Matrix4x4>& places) const override;
+
+private:
+    std::vector<NotAlignedBounds> positions;
+};
+
+BOOST_DESCRIBE_STRUCT(O_Instanced, (Overlay), (material, receiveShadows))
+BOOST_DESCRIBE_STRUCT(O_InstancedEdgesBase, (O_Instanced), ())
+BOOST_DESCRIBE_STRUCT(O_InstancedEdges, (O_InstancedEdgesBase), ())
+BOOST_DESCRIBE_STRUCT(O_InstancedCylinders, (O_InstancedEdges), ())
+BOOST_DESCRIBE_STRUCT(O_InstancedThickEdges, (O_InstancedEdgesBase), ())
+BOOST_DESCRIBE_STRUCT(O_InstancedFaces, (O_Instanced), ())
+BOOST_DESCRIBE_STRUCT(O_InstancedSelFaces, (O_Instanced), ())
+BOOST_DESCRIBE_STRUCT(O_InstancedBoxEdges, (O_Instanced), ())
