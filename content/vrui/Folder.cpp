@@ -2,4 +2,4 @@
 
 #include "engine/scene/Template.h"
 
-ENGINE_FOLDER("vrui", {})
+ENGINE_FOLDER("vrui", {"PopupDialogsContainer", "InProgress", "Event System", "User Side"})

@@ -50,5 +50,5 @@ private:
     void _Mark(Controller& ctrl, bool longer, int kind);
     std::deque<WorkInProgress> work_in_progress;
 };
-BOOST_DESCRIBE_STRUCT(InProgress, (engine::DataAsset),
+BOOST_DESCRIBE_STRUCT(InProgress, (),
                       (inProgressPrefabs, touchDialogPrefab, useTriggerPrefab))

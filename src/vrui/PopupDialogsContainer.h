@@ -59,5 +59,5 @@ private:
                      bool force_non_modal, const std::string& type_name);
     static void ReplacePanels(engine::SceneObject& dialog, bool transparent);
 };
-BOOST_DESCRIBE_STRUCT(PopupDialogsContainer, (engine::DataAsset),
+BOOST_DESCRIBE_STRUCT(PopupDialogsContainer, (),
                       (dialogPrefabs, defaultPanelMat, transparentPanelMat, bullePrefab))

@@ -1,0 +1,149 @@
+// The dialogs of this room, and what all dialogs share.
+
+#include "content/vrui/Parts.h"
+#include "vrui/DialogInput.h"
+#include "vrui/InProgress.h"
+#include "vrui/MessageBoxDialog.h"
+#include "vrui/MuteIndicator.h"
+#include "vrui/PopupDialogCanvas.h"
+#include "vrui/PopupDialogsContainer.h"
+#include "vrui/RoundedPicture.h"
+#include "vrui/UserSide.h"
+
+using namespace engine;
+using namespace parts;
+
+ENGINE_MATERIAL("Dialogs/Panel", "Unlit", [](Material& m) { m.Set("_Color", PANEL); })
+ENGINE_MATERIAL("Dialogs/Panel Transparent", "UnlitTransparent", [](Material& m) {
+    m.Set("_Color", Color{PANEL.r, PANEL.g, PANEL.b, 0.3f});
+    m.queue = 2900; // before all canvases
+})
+ENGINE_MATERIAL("Dialogs/Title", "Unlit", [](Material& m) { m.Set("_Color", parts::TITLE); })
+ENGINE_MATERIAL("Dialogs/Title Touched", "Unlit", [](Material& m) {
+    m.Set("_Color", Color{0.42f, 0.43f, 0.46f, 1});
+})
+ENGINE_MATERIAL("Dialogs/Title Dragged", "Unlit", [](Material& m) { m.Set("_Color", MAIN); })
+
+// A ring round the point that the hand touches. Nothing of it takes hits.
+ENGINE_TEMPLATE("Dialogs/Cursor", [](SceneObject& root) {
+    // The template's own root is no rectangle, and needs none.
+    root.tag = "PopupCursor";
+    auto add = [&](const char* name, float size, Ref<Texture> texture, Color color) {
+        auto rect = RectTransform::Create(name, root.transform)->transform.As<RectTransform>();
+        InMiddle(rect, Vector2(size));
+        auto picture = rect->object->Add<RawPicture>();
+        picture->texture = texture;
+        picture->color = color;
+        picture->raycast_target = false;
+    };
+    add("Back", 34, Disc(0), {0.05f, 0.07f, 0.1f, 0.35f});
+    add("Front", 28, Disc(0.45f), {1, 1, 1, 1});
+})
+
+// Stands at the left edge of what it explains, and reads from there to the left.
+ENGINE_TEMPLATE("Dialogs/Hint", [](SceneObject& root) {
+    auto panel = RectTransform::Create("Bubble", root.transform)->transform.As<RectTransform>();
+    panel->object->Add<Canvas>()->sorting_order = 20000; // over the rest of the dialog
+    auto bubble = InMiddle(AddRect(panel, "Panel"), {200, 46}, {-118, 0});
+    AddBubble(bubble, "Hint", {1, 0.5f});
+})
+
+// --- The message box
+
+ENGINE_TEMPLATE("Dialogs/MessageBoxDialog", [](SceneObject& root) {
+    constexpr float ABOVE_TEXT = 34, BELOW_TEXT = 40, BELOW_BUTTONS = 36;
+    constexpr float HEIGHT =
+        2 * TITLE_HEIGHT + ABOVE_TEXT + BELOW_TEXT + BUTTON_HEIGHT + BELOW_BUTTONS;
+    auto panel = BeginDialog(root, {900, HEIGHT}, {.modal = true});
+    root.transform->SetLocalPosition({0, 1.4f, 0.8f}); // for boxes without hand and anchor
+    auto bar = AddTitleBar(panel, "Title");
+    auto box = root.Add<MessageBoxDialog>();
+    box->titleCube = bar.cube;
+    box->titleText = bar.text;
+
+    box->contentText = AddText(panel, "Content", "Text");
+    Fill(box->contentText->transform.As<RectTransform>(), MARGIN,
+         BELOW_BUTTONS + BUTTON_HEIGHT + BELOW_TEXT, MARGIN, TITLE_HEIGHT + ABOVE_TEXT);
+    box->contentText->style.rich = false;
+
+    auto row = [&](const char* name, float width) {
+        auto rect = AddRect(panel, name);
+        rect->SetAnchors({0.5f, 0}, {0.5f, 0});
+        rect->SetOffsets({-width / 2, BELOW_BUTTONS}, {width / 2, BELOW_BUTTONS + BUTTON_HEIGHT});
+        return rect;
+    };
+    auto button = [&](Ref<RectTransform> into, int k, int n, const char* label, ButtonLook look) {
+        auto made = AddButton(into, label, label, look);
+        InColumn(made->transform.As<RectTransform>(), k, n);
+        return made;
+    };
+    auto yes = [](MessageBoxDialog& b) { b.ClickButtonYes(); };
+    auto no = [](MessageBoxDialog& b) { b.ClickButtonNo(); };
+    auto close = [](PopupDialog& dialog) { dialog.DoCloseDialog(); };
+    auto dialog = root.Get<PopupDialog>();
+
+    auto single = row("OKButton", 260);
+    button(single, 0, 1, "OK", ButtonLook::Main)->on_click.Bind(dialog, close);
+    auto answers = row("YesNoCancelButtons", 820);
+    button(answers, 0, 3, "Yes", ButtonLook::Main)->on_click.Bind(box, yes);
+    button(answers, 1, 3, "No", ButtonLook::Plain)->on_click.Bind(box, no);
+    button(answers, 2, 3, "Cancel", ButtonLook::Plain)->on_click.Bind(dialog, close);
+    auto choice = row("OKCancelButtons", 620);
+    button(choice, 0, 2, "OK", ButtonLook::Main)->on_click.Bind(box, yes);
+    button(choice, 1, 2, "Cancel", ButtonLook::Plain)->on_click.Bind(dialog, close);
+    box->OKButton = single->object;
+    box->YesNoCancelButtons = answers->object;
+    box->OKCancelButtons = choice->object;
+})
+
+// --- Notes without a dialog
+
+ENGINE_TEMPLATE("Dialogs/In Progress", [](SceneObject& root) {
+    auto panel = RectTransform::Create("Canvas", root.transform)->transform.As<RectTransform>();
+    InMiddle(panel, {300, 60});
+    panel->SetLocalPosition({0, 0.05f, 0});
+    panel->SetLocalScale(Vector3(UNIT));
+    panel->object->Add<Canvas>();
+    auto back = AddRect(panel, "Back")->object->Add<RoundedPicture>();
+    back->color = BUBBLE;
+    back->radius = 30;
+    AddText(panel, "Text", "⌛ In progress", TEXT_SIZE, Align::MiddleCenter, {1, 0.8f, 0.35f, 1});
+    for (auto& graphic : root.Below<Graphic>())
+        graphic->raycast_target = false;
+})
+
+namespace {
+void BuildFirstScreenHint(SceneObject& root, const char* text)
+{
+    root.Add<MuteIndicator>();
+    auto panel = RectTransform::Create("Canvas", root.transform)->transform.As<RectTransform>();
+    panel->SetLocalScale(Vector3(1.5f * UNIT));
+    panel->object->Add<Canvas>();
+    AddBubble(InMiddle(AddRect(panel, "Panel"), {400, 60}), text, {0.5f, 0.5f});
+}
+} // namespace
+ENGINE_TEMPLATE("Dialogs/Touch Dialog", [](SceneObject& root) {
+    BuildFirstScreenHint(root, "Touch the dialog with the tip of your controller");
+})
+ENGINE_TEMPLATE("Dialogs/Use Trigger", [](SceneObject& root) {
+    BuildFirstScreenHint(root, "Touch the dialog, then press the trigger");
+})
+
+ENGINE_ASSET("InProgress", [](InProgress& notes) {
+    notes.inProgressPrefabs = {Resource<SceneObject>("Dialogs/In Progress")};
+    notes.touchDialogPrefab = Resource<SceneObject>("Dialogs/Touch Dialog");
+    notes.useTriggerPrefab = Resource<SceneObject>("Dialogs/Use Trigger");
+})
+
+// --- Shared
+
+ENGINE_ASSET("PopupDialogsContainer", [](PopupDialogsContainer& container) {
+    for (auto name : {"Dialogs/MessageBoxDialog"})
+        container.dialogPrefabs.push_back(Resource<PopupDialog>(name));
+    container.defaultPanelMat = Resource<Material>("Dialogs/Panel");
+    container.transparentPanelMat = Resource<Material>("Dialogs/Panel Transparent");
+    container.bullePrefab = Resource<SceneObject>("Dialogs/Hint");
+})
+
+ENGINE_TEMPLATE("Event System", [](SceneObject& root) { root.Add<PopupDialogInputModule>(); })
+ENGINE_TEMPLATE("User Side", [](SceneObject& root) { root.Add<UserSide>(); })
