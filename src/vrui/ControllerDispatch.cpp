@@ -12,6 +12,7 @@ using namespace engine;
 
 namespace {
 
+using enum EventSets::EEventSet;
 using Tracker = std::shared_ptr<ControllerTracker>;
 constexpr float NOT_INTERESTED = -std::numeric_limits<float>::infinity();
 constexpr float TOUCH_RADIUS = 0.02f; // metres round the hotspot

@@ -19,16 +19,18 @@
 class Controller;
 using Controllers = std::vector<engine::Ref<Controller>>;
 
-enum EEventSet : unsigned {
-    Hover = 1,
-    Trigger = 2,
-    Grip = 4,
-    Menu = 8,
-    TouchpadAction1 = 32,    // press
-    TouchpadAction2 = 64,    // scroll
-    TouchpadAction3 = 128,   // touch-drag
-    IsConcurrent = 256,      // may serve both controllers at once
-    TouchScrollSilent = 512, // no ticks while scrolling
+struct EventSets {
+    enum EEventSet : unsigned {
+        Hover = 1,
+        Trigger = 2,
+        Grip = 4,
+        Menu = 8,
+        TouchpadAction1 = 32,    // press
+        TouchpadAction2 = 64,    // scroll
+        TouchpadAction3 = 128,   // touch-drag
+        IsConcurrent = 256,      // may serve both controllers at once
+        TouchScrollSilent = 512, // no ticks while scrolling
+    };
 };
 
 // An event that tells its tracker whether anyone listens.
@@ -58,7 +60,7 @@ using ControllerVec2Event = TrackerEvent<Controller&, engine::Vector2>;
 using ControllersUpdateEvent = TrackerEvent<const Controllers&>;
 using GetPriorityDelegate = std::function<float(Controller&)>;
 
-class IGlobalControllerTracker {
+class IGlobalControllerTracker : public EventSets {
 public:
     // Negative infinity: not interested now. Equal priorities go to the tracker made later.
     GetPriorityDelegate computePriority;

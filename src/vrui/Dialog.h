@@ -48,10 +48,9 @@ public:
     using DialogBuilderDelegate = std::function<engine::Ref<Dialog>()>;
     engine::Ref<Dialog> MakePopup(Controller& controller,
                                   engine::Ref<engine::Object> requester = {});
-    static engine::Ref<Dialog> MakePopup(engine::Ref<engine::Object> model,
-                                         const DialogBuilderDelegate& builder,
-                                         Controller& controller,
-                                         engine::Ref<engine::Object> requester = {});
+    // `key` says who asks: the id of an object, or any other number that nothing else has.
+    static engine::Ref<Dialog> MakePopup(uint64_t key, const DialogBuilderDelegate& builder,
+                                         Controller& controller);
     static engine::Ref<Dialog> MakePopup(const std::string& name_in_scene, Controller& controller,
                                          engine::Ref<engine::Object> requester = {});
 
@@ -85,17 +84,18 @@ private:
 
     void ListenToHands();
     float GetPriority(Controller& controller) const;
-    engine::Hit HitAt(engine::Vector3 point) const;
+    std::optional<engine::Hit> HitAt(engine::Vector3 point) const;
+    engine::Ref<DialogRenderer> OwnRenderer() const;
+    void ListenToTouchpad(IControllerTracker& tracker);
     bool UpdateCurrentPoint(engine::Vector3 point, bool allow_out_of_bounds);
     void UpdateHoveringTarget(engine::Ref<engine::SceneObject> new_target);
     void UpdateCursor(Controller& controller);
-    void Enter();
-    void Leave();
     void MouseDown(Controller& controller);
     void MouseMove(Controller& controller);
     void MouseUp(Controller& controller);
     void OnTouchScroll(Controller& controller, engine::Vector2 delta);
 
+    static void HideFromOtherCameras();
     void DoShowPopup(Controller& controller);
     static engine::Task SelectSoon(engine::Ref<Dialog> dialog);
     engine::Ref<engine::SceneObject> SelectInitialWidget();

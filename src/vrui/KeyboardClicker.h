@@ -38,8 +38,8 @@ private:
     struct KeyInfo {
         engine::Ref<engine::Button> button;
         int scan_code = SCAN_UNKNOWN;
-        char scan_code_extra = 0; // sent with Tab and Enter
-        std::string current_text; // what the key types and shows now
+        std::string scan_code_extra; // sent with Tab and Enter
+        std::string current_text;    // what the key types and shows now
         Texts texts;
         engine::Ref<engine::Graphic> image;
         engine::Ref<engine::Text> text;
@@ -82,7 +82,7 @@ private:
     std::string dead_key_last;
     int dead_key_status = 0; // 1 a dead key was typed, 2 a combined character is previewed
     std::optional<std::string> unconfirmed_key;
-    std::shared_ptr<Local> unconfirmed_key_local;
+    uint64_t unconfirmed_by = 0; // the controller that previewed it
 };
 BOOST_DESCRIBE_STRUCT(KeyboardClicker, (engine::Component),
                       (onKeyboardTyping, enableTabKey, enableEnterKey, enableEscKey,
