@@ -202,11 +202,9 @@ void O_TextHint::ChangeColor(Color color)
     color.a *= 0.35f;
     ui_seethrough_text->color = color;
 }
-void O_TextHint::GetClickZone(Vector3& center, Quaternion& orientation, Vector2& extents) const
+IDistanceLabel::ClickZone O_TextHint::GetClickZone() const
 {
-    center = ui_text->transform->Position();
-    orientation = ui_text->transform->Rotation();
-    extents = text_extents;
+    return {ui_text->transform->Position(), ui_text->transform->Rotation(), text_extents};
 }
 
 void O_TextHint::SetPositionAndText(Vector3 p1, Vector3 p2, int color_index,

@@ -5,6 +5,7 @@
 
 #include "engine/ui/Text.h"
 #include "tools/overlays/OverlayList.h"
+#include "vrui/DistanceKeypad.h"
 
 class O_Cylinder : public Overlay { // its template: diameter 1, height 2 along Y
 public:
@@ -39,7 +40,7 @@ private:
     engine::Ref<engine::MeshHolder> mesh_filter;
 };
 
-class O_TextHint : public Overlay {
+class O_TextHint : public Overlay, public IDistanceLabel {
 public:
     engine::Ref<engine::Text> ui_text, ui_seethrough_text; // the same words, the second through all
     std::vector<engine::Color> colors;                     // 1 normal, 2 highlighted, 4 darker
@@ -52,9 +53,10 @@ public:
     void ChangeText(const std::string& text);
     void ChangeColor(int color_index) { ChangeColor(colors.at(size_t(color_index))); }
     void ChangeColor(engine::Color color);
-    // In the world: where the other hand may click it.
-    void GetClickZone(engine::Vector3& center, engine::Quaternion& orientation,
-                      engine::Vector2& extents) const;
+    // For the other hand, which may click it.
+    ClickZone GetClickZone() const override;
+    void SetHighlighted() override { ChangeColor(0); }
+    void ClearText() override { ChangeText({}); }
     void SerializeOverlay(ISerialization& ser) override;
     void DeserializeOverlay(IDeserialization& deser, engine::Vector3 scale) override;
 
