@@ -38,6 +38,8 @@ TEST(Stage, StartsWithItsRig)
                 drivers.push_back(child.At("name").Text());
         }
     EXPECT_EQ(cameras, 1);
+    stage.Do(R"({"do":"frames","n":60})"); // the loader scene goes on to the main one
+    EXPECT_NO_THROW(stage.Do(R"({"do":"tree","root":"Static Geometry"})"));
     EXPECT_EQ(drivers, (std::vector<std::string>{"Left Hand", "Right Hand"}));
     EXPECT_EQ(stage.Quit(), 0);
 }
