@@ -176,6 +176,8 @@ private:
         best_answer = radius - std::sqrt(best_distance2);
         answer = At(Found::Kind::Vertex, nearest->group_geom);
         answer->vertex = vertex;
+        answer->placed_vertex =
+            answer->is_identity ? vertex : nearest->group_geom->matrix().MultiplyPoint(vertex);
         answer->geometries = GeometriesAtVertex(vertex, *nearest->group_geom);
     }
 

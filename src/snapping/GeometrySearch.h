@@ -40,6 +40,7 @@ struct Found {
     AbstractGeometryList geometries; // the faces and edges that meet there
 
     Vector3d vertex;             // of a vertex, in its definition
+    Vector3d placed_vertex;      // the same in the model
     SymEdge edge;                // of an edge
     bool snap_to_middle = false; // of the edge or the face
 

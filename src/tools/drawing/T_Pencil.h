@@ -1,0 +1,48 @@
+#pragma once
+// The line tool. Each accepted line begins the next one, until a face closes, a line runs along an
+// edge that is there, or the person ends on the point where the line began.
+
+#include "snapping/SnappingTool.h"
+#include "wire/KApplyGeometry.h"
+
+class T_Pencil : public SnappingTool {
+public:
+    struct KAddEdge : KBase { // every tool that draws edges sends it
+        std::string cmd = "edit_add_edge";
+        std::vector<double> v1, v2;
+        int signal = 0; // 1: report when it closes a face
+    };
+
+    // --- set in the template ---
+    engine::Ref<O_Pointer> pencilActivePrefab; // at the point while drawing
+
+    static bool& got_msg_found_faces(); // the last edge with a signal closed a face
+
+    void InitializeTool() override;
+    bool HandleHover(Controller& ctrl) override;
+    void HandleCancel() override { Forget(); }
+    void HandleAccept() override;
+    bool ContinueDragAfterAccept(Controller& follow_ctrl,
+                                 engine::Ref<Controller> other_ctrl) override;
+    void HandleDrag(Controller& follow_ctrl, engine::Ref<Controller> other_ctrl) override;
+    std::vector<PopupMenuItem> ToolMenuCommands(Controller& ctrl) override;
+
+private:
+    void StartPencil(Pick closest, engine::Vector3 hand);
+    void OnNumbersRecognized(char op, double value);
+    NumberRecognized NumberListener();
+    bool IsBackAtStart(const Controller& ctrl, const Select& closest) const;
+    void Forget(); // picks hold on to the model
+
+    Pick initial_selection;
+    Pick target_selection; // none while the end is the start
+    InputPointRef initial_input_point;
+    IgnoreSnapsRef ignore_snaps;
+    engine::Vector3 initial_hand{0}; // in the room
+    double fixed_distance = 0;       // typed; 0: none
+    double current_distance = 0;     // as last drawn
+    bool continue_drawing = false;   // the last line's end began this one
+    std::shared_ptr<KApplyGeometry> apply_line;
+};
+BOOST_DESCRIBE_STRUCT(T_Pencil, (ToolBase), (pencilActivePrefab))
+BOOST_DESCRIBE_STRUCT(T_Pencil::KAddEdge, (KBase), (cmd, v1, v2, signal))
