@@ -88,7 +88,7 @@ ENGINE_TEMPLATE("Link/CollabScreenNote", [](SceneObject& root) {
 // The twelve edges of a cube of one metre that stands on the ground.
 ENGINE_MATERIAL("Link/CreateBase", "UnlitTransparent", [](Material& m) { m.queue = 3000; })
 ENGINE_TEMPLATE("Model_CreateBase", [](SceneObject& root) {
-    constexpr float THIN = 0.006f;
+    constexpr float THIN = 0.0025f;
     for (int axis = 0; axis < 3; axis++)
         for (int corner = 0; corner < 4; corner++) {
             Vector3 place{0}, size{THIN};
