@@ -34,6 +34,14 @@ Ref<T> Shape(Ref<RectTransform> rect, Color color, float radius, bool takes_hits
     return shape;
 }
 
+// Shows its colours now, also when a list builds it in the middle of a frame.
+template <class T>
+Ref<T> Finished(Ref<T> control)
+{
+    control->Show(control->State(), true);
+    return control;
+}
+
 } // namespace
 
 // --- Rectangles
@@ -80,10 +88,9 @@ Ref<RectTransform> InColumn(Ref<RectTransform> rect, int k, int n, float gap)
 
 // --- Dialogs
 
-Ref<MeshRenderer> AddCube(Ref<RectTransform> parent, std::string name, std::string_view material,
-                          float behind, float depth)
+Ref<MeshRenderer> AddCube(Ref<RectTransform> cube, std::string_view material, float behind,
+                          float depth)
 {
-    auto cube = AddRect(parent, std::move(name));
     cube->SetLocalPosition(cube->LocalPosition() + Vector3(0, 0, behind + depth / 2));
     const Rect area = cube->Area();
     cube->SetLocalScale({area.width, area.height, depth});
@@ -107,7 +114,7 @@ static void AddEdges(Ref<RectTransform> panel)
         side->SetOffsets({-x * THIN, 0}, {(1 - x) * THIN, 0});
         side->object->Add<Picture>();
     }
-    for (auto& line : edges->object->Below<Picture>()) {
+    for (auto& line : edges->object->Below<Picture>(true)) {
         line->color = EDGE;
         line->raycast_target = false;
     }
@@ -124,7 +131,7 @@ Ref<RectTransform> BeginDialog(SceneObject& root, Vector2 size, DialogLook look)
     panel->object->Add<Canvas>();
     panel->object->Add<PopupDialogCanvas>()->cursorPrefab = Resource<SceneObject>("Dialogs/Cursor");
     panel->object->Add<UpdateColliderSize>();
-    AddCube(panel, "Panel", "Dialogs/Panel", 3, 9);
+    AddCube(Fill(AddRect(panel, "Panel"), 1, 1, 1, 1), "Dialogs/Panel", 3, 9);
     AddEdges(panel);
     return panel;
 }
@@ -133,7 +140,7 @@ TitleBar AddTitleBar(Ref<RectTransform> panel, std::string title)
 {
     TitleBar made;
     made.bar = AtTop(AddRect(panel, "Title Bar"), 0, TITLE_HEIGHT);
-    made.cube = AddCube(made.bar, "Cube", "Dialogs/Title", 1.5f, 12);
+    made.cube = AddCube(AddRect(made.bar, "Cube"), "Dialogs/Title", 1.5f, 12);
     auto handle = AddRect(made.bar, "Handle");
     handle->object->Add<RectGraphic>();
     auto drag = handle->object->Add<PopupDialogTitle>();
@@ -155,7 +162,7 @@ Ref<Button> AddCloseButton(const TitleBar& bar)
     auto rect = button->transform.As<RectTransform>();
     rect->SetInset(0, true, INSET + 4, SIDE);
     rect->SetInset(1, true, INSET, SIDE);
-    button->object->Below<Text>().front()->color = TITLE_TEXT;
+    button->object->Below<Text>(true).front()->color = TITLE_TEXT;
     Fill(bar.text->transform.As<RectTransform>(), MARGIN, 0, SIDE + 2 * INSET + 8, 0);
     button->on_click.Bind(bar.bar->object->Above<PopupDialogCanvas>().front(),
                           [](PopupDialogCanvas& canvas) { canvas.CloseDialog(); });
@@ -216,7 +223,7 @@ Ref<ButtonWithTransition> AddButton(Ref<RectTransform> parent, std::string name,
                         look == ButtonLook::Main ? TITLE_TEXT : TEXT);
     text->style.wrap = false;
     text->raycast_target = false;
-    return button;
+    return Finished(button);
 }
 
 Ref<InputFieldWithClick> AddInputField(Ref<RectTransform> parent, std::string name,
@@ -240,7 +247,7 @@ Ref<InputFieldWithClick> AddInputField(Ref<RectTransform> parent, std::string na
     field->label->style.rich = false;
     field->label->style.wrap = many_lines;
     field->label->raycast_target = false;
-    return field;
+    return Finished(field);
 }
 
 Ref<Toggle> AddToggle(Ref<RectTransform> parent, std::string name, std::string label)
@@ -261,7 +268,7 @@ Ref<Toggle> AddToggle(Ref<RectTransform> parent, std::string name, std::string l
     auto text = AddText(rect, "Text", std::move(label), TEXT_SIZE, Align::MiddleLeft);
     Fill(text->transform.As<RectTransform>(), BOX + 18, 0, 0, 0);
     text->raycast_target = false;
-    return toggle;
+    return Finished(toggle);
 }
 
 // Label above, minus and plus beside the track, the bubble with the value over it.

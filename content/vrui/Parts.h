@@ -90,9 +90,9 @@ struct ScrollList {
 ScrollList AddScrollList(Ref<RectTransform> parent, std::string name);
 Ref<HintInPopupDialog> AddHint(Ref<SceneObject> element, std::string hint);
 
-// A box as large as the rectangle and that deep, `behind` units behind the canvas.
-Ref<engine::MeshRenderer> AddCube(Ref<RectTransform> parent, std::string name,
-                                  std::string_view material, float behind, float depth);
+// Makes the rectangle a box that follows its size, that deep, and `behind` units behind the canvas.
+Ref<engine::MeshRenderer> AddCube(Ref<RectTransform> rect, std::string_view material, float behind,
+                                  float depth);
 // A dark bubble that grows with its text, from its pivot.
 Ref<engine::Text> AddBubble(Ref<RectTransform> rect, std::string text, Vector2 pivot);
 Ref<engine::Texture> Disc(float inner_radius); // white, round, soft at the edge; 0 to 1

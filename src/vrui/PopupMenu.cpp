@@ -43,6 +43,12 @@ Ref<SceneObject> Child(Ref<SceneObject> line, std::string_view name)
     return child->object;
 }
 
+void SwitchOff(Button& button)
+{
+    button.interactable = false;
+    button.Show(button.State(), true);
+}
+
 } // namespace
 
 struct PopupMenu::Building {
@@ -153,6 +159,7 @@ void PopupMenu::AddColumns(Building& at, const PopupMenuItem& item)
         if (text.starts_with(MARK)) {
             text.erase(0, MARK.size());
             button->tints[size_t(ControlState::Normal)] = GREEN;
+            button->Show(button->State(), true);
             column->Below<RawPicture>(true).front()->material = materialWithBorder;
         }
         LabelOf(column)->text = text;
@@ -206,7 +213,7 @@ void PopupMenu::AddLine(Building& at, const PopupMenuItem& item)
         raised->color = TITLE;
         raised->transform->SetLocalPosition(raised->transform->LocalPosition() +
                                             Vector3(0, 0, TITLE_RAISED));
-        button->interactable = false;
+        SwitchOff(*button);
     } else {
         AddButtonListener(item.on_click, line, 0);
     }
@@ -244,7 +251,7 @@ void PopupMenu::AddButtonListener(const PopupMenuItem::ColumnAction& on_click,
 {
     auto button = line->Get<Button>();
     if (!on_click) {
-        button->interactable = false;
+        SwitchOff(*button);
         for (auto& text : line->Below<Text>(true)) {
             text->color = GREY;
             text->material = nullptr;

@@ -346,14 +346,12 @@ void CanvasPainter::Merge()
             item.graphic->culled = false;
     }
     canvas.materials.clear();
-    canvas.SetBlock({});
     for (size_t i = 0; i < batches.size(); ++i) {
         canvas.materials.push_back(batches[i].material);
-        if (batches[i].texture) {
-            Properties block;
+        Properties block; // an empty one takes away what the slot had before
+        if (batches[i].texture)
             block.Set(MAIN_TEXTURE, batches[i].texture);
-            canvas.SetBlock(block, int(i));
-        }
+        canvas.SetBlock(block, int(i));
     }
     into.ComputeBounds();
     into.Changed();

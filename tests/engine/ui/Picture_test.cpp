@@ -99,3 +99,21 @@ TEST(Picture, ShowsADialogWithEveryControl)
             lit += pixel(x, y)[1] > 150;
     EXPECT_GT(lit, 300);
 }
+
+TEST(Picture, ForgetsTheTextureOfWhatStoodThereBefore)
+{
+    Hand hand(20, 10);
+    Image black{1, 1, Format::RGBA32, {0, 0, 0, 255}};
+    auto textured = hand.Panel("Textured", {0, 0}, {10, 10});
+    textured->Get<Picture>()->texture = Texture::Create(black);
+    hand.Panel("Plain", {10, 0}, {20, 10});
+    auto red = [&] {
+        Frame::Step(0.01);
+        hand.camera->clear = Clear::Color;
+        hand.camera->Render();
+        return ReadTexture(hand.camera->target, Format::RGBA32).pixels.at(4 * (5 * 20 + 15));
+    };
+    EXPECT_EQ(red(), 255);
+    DestroyNow(textured);
+    EXPECT_EQ(red(), 255); // now first in the list, where the texture was
+}
