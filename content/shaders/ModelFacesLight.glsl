@@ -60,9 +60,10 @@ vec3 lit(Side side)
     vec3 world_n = normalize(mat3(e_object_to_world) * n);
     vec3 around = vec3(from_probe(MSHAr, MSHBr, MSHC.x, world_n), from_probe(MSHAg, MSHBg, MSHC.z, world_n),
                        from_probe(MSHAb, MSHBb, MSHC.y, world_n));
-    // A white surface is just white in the full light of a white room and a sun of strength 1.
-    around = max(around, 0.0) * 0.55 * (1.0 - MAmbientLightingFactors.z * (1.0 - direct) * 0.5);
-    vec3 sunlight = MLightColor0.rgb * 0.45;
+    // Under a sun of strength 1, in a room with probes of 0.55, a white surface is just white. In the
+    // shade it has the brightness of the faster shading.
+    around = max(around, 0.0) * 1.2 * (1.0 - MAmbientLightingFactors.z * (1.0 - direct) * 0.5);
+    vec3 sunlight = MLightColor0.rgb * 0.42;
     vec3 eye = (e_world_to_object * vec4(e_camera_position, 1.0)).xyz;
     vec3 middle = normalize(sun + normalize(eye - local));
     float shine = exp2(10.0 * (1.0 - rough) + 1.0);

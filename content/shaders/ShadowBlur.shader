@@ -26,18 +26,18 @@ const float NOTHING = 64.0; // as far as the map reaches
 void main()
 {
 #if defined(BLUR_Y) || defined(BLUR_LINEAR_AND_SQUARE_PART)
-    const float weights[5] = float[5](1.0, 4.0, 6.0, 4.0, 1.0);
-    vec4 taps[5];
+    const float weights[3] = float[3](0.25, 0.5, 0.25);
+    vec4 taps[3];
     float covered = 0.0, mean = 0.0;
-    for (int i = 0; i < 5; i++) {
+    for (int i = 0; i < 3; i++) {
 #ifdef BLUR_Y
-        vec4 tap = textureLod(_MainTex, at + vec2(0.0, float(i - 2) * BlurPixelSize.y), 0.0);
+        vec4 tap = textureLod(_MainTex, at + vec2(0.0, float(i - 1) * BlurPixelSize.y), 0.0);
         tap.r /= max(tap.a, 1e-4); // samples of one pixel have been averaged with empty ones
         tap.g = 0.0;
 #else
-        vec4 tap = textureLod(_MainTex, at + vec2(float(i - 2) * BlurPixelSize.x, 0.0), 0.0);
+        vec4 tap = textureLod(_MainTex, at + vec2(float(i - 1) * BlurPixelSize.x, 0.0), 0.0);
 #endif
-        tap.a *= weights[i] / 16.0;
+        tap.a *= weights[i];
         covered += tap.a;
         mean += tap.a * tap.r;
         taps[i] = tap;
@@ -52,7 +52,7 @@ void main()
     }
     mean /= covered;
     float variance = 0.0;
-    for (int i = 0; i < 5; i++)
+    for (int i = 0; i < 3; i++)
         variance += taps[i].a * (taps[i].g * taps[i].g + (taps[i].r - mean) * (taps[i].r - mean));
     variance /= covered;
 #ifdef BLUR_Y

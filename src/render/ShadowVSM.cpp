@@ -83,8 +83,8 @@ bool ShadowVSM::Prepare(const ShadowParameters& parameters)
         render_back_target = MakeBackTarget();
 
     if (!shadow_camera.Get()) {
-        shadow_camera =
-            Owned<SceneObject>(SceneObject::Create("shadow cam (not saved)", transform));
+        // Below nobody: it stands in the model's own coordinates, and must not move with the model.
+        shadow_camera = Owned<SceneObject>(SceneObject::Create("shadow cam (not saved)"));
         Ref<Camera> camera = shadow_camera->Add<Camera>();
         camera->SetEnabled(false);
         camera->orthographic = true;

@@ -77,6 +77,26 @@ TEST_F(Shadows, FallOnTheFloorWhenTheMapIsComplete)
     }
 }
 
+// The map stands in the model's own coordinates, however the model is placed.
+TEST_F(Shadows, StayWhereTheyAreWhenTheModelIsMovedAndScaled)
+{
+    Update({{0, Floor()}});
+    root->transform->SetLocalScale(Vector3(0.3f));
+    root->transform->SetLocalPosition({0, 1, 0});
+    shadows->RecomputeIncremental();
+    ASSERT_GT(FinishMap(), 0);
+    auto brightness = [&](float x, float z) {
+        LookFrom({x * 0.3f, 1 + 0.9f * 0.3f, z * 0.3f}, {90, 0, 0});
+        Draw();
+        return At(256, 256).Sum();
+    };
+    int light = brightness(3, 3);
+    EXPECT_LT(brightness(0.5f, 0.5f), light * 0.95f);
+    EXPECT_EQ(brightness(-1, -1), light);
+    root->transform->SetLocalRotation(Euler({0, 90, 0}));
+    EXPECT_LT(brightness(0.5f, -0.5f), light * 0.95f);
+}
+
 TEST_F(Shadows, OfPseudoOpaqueFacesEndWhenTheyAreFaint)
 {
     Update({{0, Floor(0)}}, {Material({1, 1, 1, 1}, HSMaterial::PseudoOpacity)});
