@@ -1,0 +1,31 @@
+#pragma once
+// The number of each overlay template. Other headsets and recordings know the templates by it: a
+// number never changes and is never given again. From 1024 to 999,999.
+
+enum OverlayId {
+    OV_EMPTY_MESH = 1024,
+    OV_EDGES,
+    OV_THICK_EDGES,
+    OV_CYLINDERS,
+    OV_FACES,
+    OV_SELECTED_FACES,
+    OV_CYLINDER,
+    OV_TEXT_HINT,
+    OV_SNAP_DISTANCE,
+    OV_SMALL_SPHERE,
+    OV_VERY_SMALL_SPHERE,
+    OV_TINY_SPHERE,
+    OV_INPUT_POINT,
+    OV_TAPE_MEASURE_POINT,
+    OV_CROSS,
+    OV_CROSS_TRANSPARENT,
+    OV_CANNOT_USE,
+    OV_LOCK,
+    OV_LOCK_UNLOCKED,
+    OV_LOCK_RED,
+    OV_LOCK_RED_UNLOCKED,
+    OV_RULER = 1060,      // two of them
+    OV_SNAP_ICON = 1070,  // seven, by kind
+    OV_SNAP_ICON_IN_GROUP = 1080,
+    OV_GROUP_FRAMES = 1090, // groups, components
+};

@@ -1,0 +1,27 @@
+// Dashed lines: the first texture coordinate runs along the line in metres.
+queue 2490
+default _Color 1 1 1 1
+default _Dash 0.02 0 0 0
+
+pass DASHES
+cull off
+--vertex
+layout(location = 0) in vec4 position;
+layout(location = 3) in vec4 uv;
+out float along;
+void main()
+{
+    along = uv.x;
+    gl_Position = e_view_projection * (e_object_to_world * position);
+    gl_Position.z -= 0.0004 * gl_Position.w;
+}
+--fragment
+uniform vec4 _Color, _Dash;
+in float along;
+out vec4 result;
+void main()
+{
+    if (fract(along / _Dash.x) > 0.6)
+        discard;
+    result = _Color;
+}

@@ -1,0 +1,6 @@
+#pragma once
+
+#include "tools/overlays/SelectionAssets.h"
+
+// The looks of the selection asset that all tools share.
+void FillSelectionAssets(SelectionAssets& assets);
