@@ -138,7 +138,7 @@ ENGINE_ASSET("InProgress", [](InProgress& notes) {
 // --- Shared
 
 ENGINE_ASSET("PopupDialogsContainer", [](PopupDialogsContainer& container) {
-    for (auto name : {"Dialogs/MessageBoxDialog"})
+    for (auto name : {"Dialogs/MessageBoxDialog", "Dialogs/TextKeypad", "Dialogs/DistanceKeypad"})
         container.dialogPrefabs.push_back(Resource<PopupDialog>(name));
     container.defaultPanelMat = Resource<Material>("Dialogs/Panel");
     container.transparentPanelMat = Resource<Material>("Dialogs/Panel Transparent");

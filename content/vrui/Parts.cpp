@@ -243,6 +243,7 @@ Ref<InputFieldWithClick> AddInputField(Ref<RectTransform> parent, std::string na
         AddText(view, "Placeholder", std::move(placeholder), TEXT_SIZE, align, QUIET_TEXT);
     waiting->style.italic = true;
     waiting->raycast_target = false;
+    field->placeholder = waiting;
     field->label = AddText(view, "Text", "", TEXT_SIZE, align);
     field->label->style.rich = false;
     field->label->style.wrap = many_lines;

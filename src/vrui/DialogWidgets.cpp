@@ -79,6 +79,12 @@ void InputFieldWithClick::On(PointerEvent kind, Pointer& pointer)
     if (kind == PointerEvent::Click)
         Call(onClick);
 }
+void InputFieldWithClick::OnLateFrame()
+{
+    InputField::OnLateFrame();
+    if (placeholder && placeholder->Enabled() != Value().empty())
+        placeholder->SetEnabled(Value().empty());
+}
 void ScrollbarWithClick::On(PointerEvent kind, Pointer& pointer)
 {
     Scrollbar::On(kind, pointer);

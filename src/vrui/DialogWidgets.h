@@ -7,6 +7,7 @@
 #include <string>
 
 #include "engine/ui/Controls.h"
+#include "vrui/Panels.h"
 
 class Controller;
 class PopupDialogCanvas;
@@ -20,8 +21,10 @@ public:
     void Show(engine::ControlState state, bool at_once) override;
 };
 
-class GraphicWithClick : public engine::RectGraphic, public engine::PointerHandler {
-public: // acts on the press and gets no click
+// Acts on the press and gets no click. Doesn't show until it gets an opaque colour.
+class GraphicWithClick : public RoundedPanel, public engine::PointerHandler {
+public:
+    GraphicWithClick() { color.a = 0; }
     std::function<void()> onPointerDown, onPointerEnter, onPointerExit;
     bool Handles(engine::PointerEvent kind) const override;
     void On(engine::PointerEvent kind, engine::Pointer& pointer) override;
@@ -37,8 +40,10 @@ public:
 
 class InputFieldWithClick : public engine::InputField {
 public:
-    std::function<void()> onClick; // opens a keyboard, mostly
+    engine::Ref<engine::Text> placeholder; // shows while the field is empty
+    std::function<void()> onClick;         // opens a keyboard, mostly
     void On(engine::PointerEvent kind, engine::Pointer& pointer) override;
+    void OnLateFrame() override;
 };
 
 class ScrollbarWithClick : public engine::Scrollbar {
@@ -123,9 +128,9 @@ public:
 };
 
 BOOST_DESCRIBE_STRUCT(ButtonWithTransition, (engine::Button), ())
-BOOST_DESCRIBE_STRUCT(GraphicWithClick, (engine::RectGraphic), ())
+BOOST_DESCRIBE_STRUCT(GraphicWithClick, (RoundedPanel), ())
 BOOST_DESCRIBE_STRUCT(GraphicWithDrag, (engine::RectGraphic), ())
-BOOST_DESCRIBE_STRUCT(InputFieldWithClick, (engine::InputField), ())
+BOOST_DESCRIBE_STRUCT(InputFieldWithClick, (engine::InputField), (placeholder))
 BOOST_DESCRIBE_STRUCT(ScrollbarWithClick, (engine::Scrollbar), ())
 BOOST_DESCRIBE_STRUCT(HintInPopupDialog, (engine::Component), (hint, delegateTo))
 BOOST_DESCRIBE_STRUCT(SliderWithText, (engine::Component),

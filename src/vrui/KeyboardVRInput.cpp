@@ -19,6 +19,15 @@ void KeyboardVRInput::SetBounds(InputField& field, int start, int stop)
     field.caret = stop;
 }
 
+int KeyboardVRInput::Before(const InputField& field, int position)
+{
+    const std::u16string text = ToUtf16(field.Value());
+    if (position <= 0 || position > int(text.size()))
+        return 0;
+    const bool half = (text[size_t(position) - 1] & 0xfc00) == 0xdc00; // of a letter of two units
+    return std::max(0, position - (half ? 2 : 1));
+}
+
 void KeyboardVRInput::Replace(InputField& field, Range range, const std::string& text)
 {
     std::u16string all = ToUtf16(field.Value());
@@ -55,8 +64,8 @@ void KeyboardVRInput::KeyboardTyping(KeyboardClicker::EKeyState state, const std
         SetBounds(field, range.stop, range.stop);
         break;
     case State::Special_Backspace:
-        if (range.start == range.stop && range.start > 0)
-            --range.start;
+        if (range.start == range.stop)
+            range.start = Before(field, range.start);
         Replace(field, range, "");
         break;
     case State::Special_Tab:

@@ -18,6 +18,8 @@ public:
     };
     static Range GetBounds(const engine::InputField& field);
     static void SetBounds(engine::InputField& field, int start, int stop);
+    // Where the letter before that position begins.
+    static int Before(const engine::InputField& field, int position);
     // Puts text in the place of that range; the caret follows it.
     static void Replace(engine::InputField& field, Range range, const std::string& text);
 

@@ -7,8 +7,11 @@
 using namespace engine;
 
 ENGINE_SCENE("Room for hands", [] {
-    SceneObject::Create("SceneLoader")->Add<SceneLoader>()->resourcePaths = {"vrui"};
-    auto sun = SceneObject::Create("Sun");
+    SceneObject::Create("SceneLoader")->Add<SceneLoader>()->resourcePaths = {"model", "core",
+                                                                             "render", "vrui"};
+    SceneObject::Create("Static Geometry");
+    auto sun =
+        SceneObject::Create("Directional Light", SceneObject::Create("Static Lighting")->transform);
     sun->transform->SetLocalRotation(Look({0.3f, -1, 0.6f}));
     sun->Add<Light>();
 })

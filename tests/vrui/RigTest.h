@@ -8,6 +8,7 @@
 #include "engine/frame/Frame.h"
 #include "engine/scene/Template.h"
 #include "engine/xr/ScriptedDevice.h"
+#include "model/Model.h"
 #include "vrui/Controller.h"
 #include "vrui/Pelmora.h"
 
@@ -33,10 +34,16 @@ protected:
 
 private:
     engine::Ref<engine::Transform> HeadTransform() override { return Pelmora::GetHeadTransform(); }
-    engine::Ref<engine::SceneObject> InitializeWarehouse() override { return {}; }
+    engine::Ref<engine::SceneObject> InitializeWarehouse() override
+    {
+        return SceneLoader::FindObjectByName("Static Geometry");
+    }
     void RegisterPrefabs(engine::Ref<engine::Object>, const std::string&) override {}
     void RegisterDone() override {}
-    engine::Ref<engine::Transform> ModelRoot() override { return {}; }
+    engine::Ref<engine::Transform> ModelRoot() override
+    {
+        return SceneLoader::Get<Model>()->transform;
+    }
     void ShowOnlyInWarehouse(engine::Ref<engine::SceneObject>) override {}
     void InitializeTools() override {}
     void EnterWarehouse() override {}
