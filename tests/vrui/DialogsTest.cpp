@@ -78,8 +78,7 @@ void DialogsTest::Click(Ref<SceneObject> element, int hand)
 Vector3 DialogsTest::Middle(Ref<SceneObject> element)
 {
     const Rect area = element->transform.As<RectTransform>()->Area();
-    return element->transform->PointToWorld(
-        {area.x + area.width / 2, area.y + area.height / 2, 0});
+    return element->transform->PointToWorld({area.x + area.width / 2, area.y + area.height / 2, 0});
 }
 
 Ref<SceneObject> DialogsTest::ButtonWith(std::string_view label)

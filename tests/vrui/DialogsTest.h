@@ -16,7 +16,7 @@
 struct TestTools : ToolFrame, IStartupSteps {
     std::vector<std::string> asked;
     bool suspended = false;
-    bool over = false;                             // what CtrlIsOver answers
+    bool over = false;                                 // what CtrlIsOver answers
     std::vector<engine::Ref<PopupDialogCanvas>> given; // to the dialog tool
 
     void SuspendControllersUpdate(bool) override
