@@ -268,7 +268,9 @@ int GetSnapScaleMm()
 }
 double GetSnapScale()
 {
-    return static_cast<float>(GetSnapScaleMm()) * 0.001f;
+    constexpr int DEFAULT_MM = 22;
+    const int stored = GetSnapScaleMm(); // lengths are divided by it
+    return static_cast<float>(stored > 0 ? stored : DEFAULT_MM) * 0.001f;
 }
 bool GetSnapRoundDistanceOption()
 {

@@ -100,4 +100,4 @@ private:
     bool ready = false;
     mutable int cache_last_selected_index = 0;
 };
-BOOST_DESCRIBE_STRUCT(Selection, (SelectionAssets), ())
+BOOST_DESCRIBE_STRUCT(Selection, (), ())
