@@ -1,7 +1,7 @@
 // Who hears of what: once a frame the controllers are read, settle which of them touches which
 // component, and tell the trackers in a fixed order.
 
-#include <unordered_set>
+#include <unordered_map>
 
 #include "core/RunState.h"
 #include "engine/frame/Log.h"
@@ -133,19 +133,28 @@ std::vector<Ref<Collider>> Controller::GetOverlappingColliders(Vector3 position)
 void Controller::FindHoverCandidates()
 {
     overlapping_trackers.clear();
-    std::unordered_set<uint64_t> seen;
+    static std::vector<uint64_t> seen; // few, mostly: a search through them beats a hash table
+    seen.clear();
+    auto first_time = [](uint64_t id) {
+        const bool is_new = std::find(seen.rbegin(), seen.rend(), id) == seen.rend();
+        if (is_new)
+            seen.push_back(id);
+        return is_new;
+    };
     Tracker best;
     float best_priority = NOT_INTERESTED;
     const auto& on_object = tables->on_object;
     for (auto& collider : GetOverlappingColliders(current_position)) {
         if (!collider)
             continue;
-        for (Ref<Transform> at = collider->transform; at && seen.insert(at->object.Id()).second;
+        for (Ref<Transform> at = collider->transform; at && first_time(at->object.Id());
              at = at->Parent()) {
             auto found = on_object.find(at->object.Id());
             if (found == on_object.end())
                 continue;
-            for (const Tracker& tracker : std::vector(found->second)) {
+            const std::vector<Tracker>& here = found->second;
+            for (size_t i = 0; i < here.size(); ++i) { // a priority may register trackers
+                const Tracker tracker = here[i];
                 const float priority =
                     tracker->Component() ? tracker->Priority(*this) : NOT_INTERESTED;
                 if (priority == NOT_INTERESTED)
@@ -389,6 +398,8 @@ void Controller::CallControllersUpdate(const Controllers& controllers)
     std::vector<Touched> touched;
     for (size_t i = controllers.size(); i-- > 0;) // the right hand's first
         for (auto& [tracker, priority] : controllers[i]->overlapping_trackers) {
+            if (tracker->onControllersUpdate.Empty())
+                continue;
             auto known =
                 std::find_if(touched.begin(), touched.end(),
                              [&, t = tracker](const Touched& one) { return one.tracker == t; });
