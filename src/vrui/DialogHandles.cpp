@@ -113,16 +113,18 @@ bool ResizeHandle::Handles(PointerEvent kind) const
            kind == PointerEvent::Drag;
 }
 
-// The panel grows round its middle, which moves the pointer's own coordinate, too: from frame to
-// frame the corner closes in on the hand.
+// The panel grows round its middle, which moves the pointer's own coordinate, too. So the hand is
+// measured from the middle, and the corner follows it.
 void ResizeHandle::On(PointerEvent kind, Pointer& pointer)
 {
     const auto renderers = object->Above<DialogRenderer>();
     const float density = renderers.empty() ? 1 : renderers.front()->pixels_per_unit;
-    const Vector2 at = pointer.pixel / density; // canvas units, from the lower left corner
     const Rect area = Panel()->Area();
+    const Vector2 size(area.width, area.height);
+    const Vector2 reach = 2.0f * pointer.pixel / density - size; // a panel of that size ends there
+    const Vector2 wanted(reach.x, -reach.y);
     if (kind == PointerEvent::BeginDrag)
-        drag_offset = {area.width - at.x, area.height + at.y};
+        drag_offset = size - wanted;
     else if (kind == PointerEvent::Drag)
-        SetSize({at.x + drag_offset.x, drag_offset.y - at.y});
+        SetSize(wanted + drag_offset);
 }

@@ -76,7 +76,7 @@ void DialogRenderer::FitCamera()
 {
     const Rect area = Rectangle()->Area();
     const float half_height = glm::length(transform->VectorToWorld({0, area.height / 2, 0}));
-    const Vector3 fit(area.width, area.height, half_height);
+    const Vector4 fit(area.width, area.height, half_height, pixels_per_unit);
     if (fit == fitted)
         return;
     fitted = fit;

@@ -26,6 +26,6 @@ private:
     engine::Ref<engine::RectTransform> Rectangle() const;
 
     engine::Owned<engine::RenderTexture> grid;
-    engine::Vector3 fitted{-1}; // width, height, and half the height in the world
+    engine::Vector4 fitted{-1}; // width, height, half the height in the world, density
 };
 BOOST_DESCRIBE_STRUCT(DialogRenderer, (engine::Component), ())

@@ -69,13 +69,17 @@ void CanvasPainter::Visit(Transform& transform, int parent, Canvas* owner, std::
     }
     nodes.push_back(node);
     for (Graphic* graphic : own) {
-        auto kept = std::find_if(old.begin(), old.end(),
-                                 [&](const Item& item) { return item.graphic == graphic; });
+        // Mostly the next one: whatever changed, changed elsewhere.
+        auto is_same = [&](const Item& item) { return item.graphic == graphic; };
+        auto kept = old.begin() + std::ptrdiff_t(std::min(items.size(), old.size()));
+        if (kept == old.end() || !is_same(*kept))
+            kept = std::find_if(old.begin(), old.end(), is_same);
         Item item;
         if (kept != old.end())
             item = std::move(*kept);
         else
             graphic->dirty = true;
+
         item.graphic = graphic;
         item.owner = owner;
         item.node = index;
@@ -114,6 +118,11 @@ void CanvasPainter::Settle()
         std::stable_sort(
             owner->painter->graphics.begin(), owner->painter->graphics.end(),
             [](Ref<Graphic> a, Ref<Graphic> b) { return a->registered < b->registered; });
+    auto is_same = [](const Item& a, const Item& b) {
+        return a.graphic == b.graphic && a.owner == b.owner;
+    };
+    if (std::ranges::equal(items, old, is_same))
+        return;      // something else in the scene changed
     batches.clear(); // what is left of the old list must go, even if nothing new is painted
     clips.clear();
 }

@@ -9,17 +9,6 @@ static void Say(std::once_flag& said, const char* what)
     std::call_once(said, [&] { engine::Log::Warning(std::string("Not built yet: ") + what); });
 }
 
-bool CtrlIsOver(Controller&, const PopupDialogCanvas&)
-{
-    static std::once_flag said;
-    Say(said, "tools that belong to a place");
-    return false;
-}
-void AddDialogTool(PopupDialogCanvas&)
-{
-    static std::once_flag said;
-    Say(said, "dialogs beside a model");
-}
 void StartCustomizing()
 {
     static std::once_flag said;

@@ -3,10 +3,5 @@
 
 #include <string>
 
-class Controller;
-class PopupDialogCanvas;
-
-bool CtrlIsOver(Controller& ctrl, const PopupDialogCanvas& canvas);
-void AddDialogTool(PopupDialogCanvas& canvas);
 void StartCustomizing();
 void SetTextOnController(const std::string& text, float seconds);

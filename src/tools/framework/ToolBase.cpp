@@ -6,6 +6,7 @@
 #include "link/StatEvent.h"
 #include "model/Model.h"
 #include "tools/framework/ISnapping.h"
+#include "tools/framework/LocalTool.h"
 #include "tools/framework/ToolSelectionUI.h"
 #include "vrui/Pelmora.h"
 
@@ -407,6 +408,9 @@ Ref<ToolBase> ToolBase::GetToolBaseForController(Controller& controller)
         return used;
     if (!controller.isTrackingWithSomeConfidence())
         return {};
+    if (auto local = LocalTool::FromController(controller))
+        if (auto tool = local->FetchLocalToolBase(controller))
+            return tool;
     return Toolbox().GetToolController(controller).tool;
 }
 Ref<Controller> ToolBase::OtherController(Ref<Controller> followed, const Controllers& controllers)

@@ -7,7 +7,9 @@
 #include "link/IToolSide.h"
 #include "model/IModelWatcher.h"
 #include "tools/framework/ISnapping.h"
+#include "tools/framework/LocalTool.h"
 #include "tools/framework/NotYet.h"
+#include "tools/framework/PopupDialogTool.h"
 #include "tools/framework/ToolSelectionUI.h"
 #include "vrui/ToolFrame.h"
 
@@ -57,7 +59,7 @@ public:
     }
     bool CtrlIsOver(Controller& ctrl, const PopupDialogCanvas& canvas) const override
     {
-        return ::CtrlIsOver(ctrl, canvas);
+        return LocalTool::CtrlIsOver(ctrl, canvas);
     }
     void AddDialogTool(PopupDialogCanvas& canvas) override { ::AddDialogTool(canvas); }
     Ref<PopupMenu> PopupMenuPrefab() const override { return Toolbox().popupMenuPrefab; }
