@@ -1,9 +1,11 @@
 // The program and a desktop, each from outside: connecting, a model load on the screen, discovery,
 // the end.
 #include <chrono>
+#include <fstream>
 
 #include <gmock/gmock.h>
 
+#include "engine/TestFolder.h"
 #include "engine/platform/Net.h"
 #include "peers/Peer.h"
 #include "stage/StageProcess.h"
@@ -151,6 +153,21 @@ TEST_F(DesktopLink, PausesAndQuitsAtOnceWithADesktopsModel)
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
     peer.Wait({{"cmd", "never"}}, 5);
     EXPECT_FALSE(peer.Connected());
+}
+
+TEST(MemoryError, OfTheLastRunIsShownOnce)
+{
+    TestFolder folder;
+    const auto mark = folder.path / "data" / "memoryerror.txt";
+    std::filesystem::create_directories(mark.parent_path());
+    std::ofstream(mark) << "1";
+    for (bool shown : {true, false}) {
+        StageProcess stage({"--data", mark.parent_path().string()});
+        stage.Do(R"({"do":"frames","n":200})");
+        EXPECT_EQ(stage.Ask(R"({"do":"tree"})").find("\"Memory Error\"") != std::string::npos,
+                  shown);
+        EXPECT_EQ(stage.Quit(), 0);
+    }
 }
 
 } // namespace
