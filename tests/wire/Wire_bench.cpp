@@ -176,6 +176,7 @@ constexpr size_t BODY = 100'000;
 void CacheHits(benchmark::State& state)
 {
     const Path folder = std::filesystem::temp_directory_path() / "quorvane-bench";
+    std::filesystem::remove_all(folder);
     UseFolders(folder, folder);
     EarlyCache cache([](const KBase&) {});
     EarlyCache::Queue queue(int64_t{1} << 40);
@@ -196,24 +197,23 @@ void CacheHits(benchmark::State& state)
         cache.Th_Enqueue(std::make_unique<QCommand>(*body), queue);
     }
     for (auto _ : state) {
-        for (int i = 0; i < BODIES; i++) {
+        for (int i = 0; i < BODIES; i++)
             cache.Th_Enqueue(record(i), queue);
-            queue.LockNonBlockingDequeue();
+        while (queue.LockNonBlockingDequeue()) {
         }
     }
 }
 void FilesRead(benchmark::State& state) // those of CacheHits
 {
-    for (auto _ : state)
+    for (auto _ : state) {
+        std::vector<std::unique_ptr<char[]>> bodies; // kept, as a load keeps them
         for (const auto& entry : std::filesystem::directory_iterator(EarlyCache::CacheDir())) {
             std::ifstream file(entry.path(), std::ios::binary);
-            std::unique_ptr<char[]> bytes(new char[BODY]);
-            file.read(bytes.get(), BODY);
-            benchmark::DoNotOptimize(bytes.get());
+            file.read(bodies.emplace_back(new char[BODY]).get(), BODY);
         }
-    std::filesystem::remove_all(DataFolder());
+    }
 }
-BENCHMARK(CacheHits)->Unit(benchmark::kMillisecond);
-BENCHMARK(FilesRead)->Unit(benchmark::kMillisecond);
+BENCHMARK(CacheHits)->Iterations(20)->Unit(benchmark::kMillisecond);
+BENCHMARK(FilesRead)->Iterations(20)->Unit(benchmark::kMillisecond);
 
 } // namespace
