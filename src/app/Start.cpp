@@ -88,7 +88,11 @@ Program::Program(const StartOptions& options)
         Preferences::Set(key, value);
     if (!options.preferences.empty())
         Preferences::Save();
-    port = TcpListener::OpenEarly(uint16_t(options.port));
+    // Otherwise the link opens the port itself, and the program runs on when that is taken.
+    if (options.listen_early)
+        port = TcpListener::OpenEarly(uint16_t(options.port));
+    else if (options.port != 0)
+        Settings::Put("port", std::to_string(options.port));
 
     if (options.window && !TheDevice().Present() && !Window::Open("Quorvane", 1280, 800)) {
         Log::Info("There is no display: nothing is shown, but a desktop can connect.");

@@ -14,6 +14,7 @@ struct StartOptions {
     bool window = false;                         // opens one when there is no headset
     std::optional<engine::Path> data, documents; // made when missing; none: the person's own
     int port = 0;                                // of the desktop link; 0: any free one
+    bool listen_early = true;                    // a desktop may connect before the first frame
     std::vector<std::pair<std::string, std::string>> settings; // in the order of the command line
     std::vector<std::pair<std::string, std::string>> preferences; // stored before the start
 };
@@ -28,5 +29,5 @@ public:
     int Port() const { return port; }
 
 private:
-    int port;
+    int port = 0;
 };

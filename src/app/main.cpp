@@ -26,6 +26,7 @@ int main(int count, char** values)
         bool demo = std::erase(arguments, "--demo") > 0;
         StartOptions options = ReadArguments(arguments);
         options.window = true;
+        options.listen_early = demo;
         Program program(options);
         std::optional<DemoDesktop> desktop;
         if (demo)
