@@ -1,3 +1,5 @@
 #include "render/Materials.h"
 
-ENGINE_ASSET("Materials", [](Materials&) {})
+using namespace engine;
+
+ENGINE_ASSET("Materials", [](Materials& m) { m.pbrBuilderShader = Resource<Shader>("PbrBuilder"); })

@@ -11,7 +11,6 @@
 #include "link/CreateBase.h"
 #include "link/ExecuteOp.h"
 #include "link/ICloudSide.h"
-#include "model/INavigationSide.h"
 #include "link/ISelectionSide.h"
 #include "link/IStandaloneHandler.h"
 #include "link/IToolSide.h"
@@ -19,6 +18,7 @@
 #include "link/NetworkConn.h"
 #include "link/SplashScreen.h"
 #include "link/WaitAnimation.h"
+#include "model/INavigationSide.h"
 #include "render/Materials.h"
 #include "render/VSM_Quorvane.h"
 #include "render/ZozeRevezu.h"
@@ -76,6 +76,12 @@ void NetworkConn::FillLoadingSlots()
         if (hub.model->geometry && hub.model->geometry->cgeometry)
             hub.model->geometry->cgeometry->TextureLoaded(in.record);
         SceneLoader::Get<SplashScreen>()->ProgressReceiveTexture();
+    });
+    fill("pbrmat", [](NetworkConn& hub, const Inbound& in) {
+        hub.model->materials->ImportPBRMaterial(in.record);
+    });
+    fill("select_mat", [](NetworkConn& hub, const Inbound& in) {
+        hub.model->materials->TryReplaceMaterialByName(in.record.name);
     });
     fill("start_update", [](NetworkConn& hub, const Inbound& in) { hub.StartUpdate(in.record); });
     fill("setentities", [](NetworkConn& hub, const Inbound& in) {

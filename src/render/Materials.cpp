@@ -1,21 +1,58 @@
 #include "render/Materials.h"
 
+#include <unordered_set>
+
+#include "core/CheckFinite.h"
 #include "core/Offered.h"
 #include "geometry/GeomBkgndThread.h"
 #include "geometry/Geometry.h"
 #include "geometry/HSMaterial.h"
+#include "geometry/ILoadingScreen.h"
 #include "render/IModelRoot.h"
+#include "render/IPaintingSide.h"
+#include "render/VSM_Quorvane.h"
 #include "render/ZozeRevezu.h"
 
 using namespace engine;
 
-BOOST_DESCRIBE_STRUCT(Materials, (), ())
+BOOST_DESCRIBE_STRUCT(Materials, (), (pbrBuilderShader))
 ENGINE_COMPONENT(Materials)
 
 namespace {
 
 constexpr Color DEFAULT_FRONT_COLOR{1, 1, 1, 1};
 constexpr Color DEFAULT_BACK_COLOR{0.6431f, 0.698f, 0.7333f, 1};
+
+bool LoadingModel()
+{
+    auto screen = Offered<ILoadingScreen>();
+    return screen && screen->Loading();
+}
+
+// Letters in any case, blanks and a number may follow. By hand, since a regular expression would
+// overflow the stack on a name of a million characters.
+bool DisplayNameMatches(std::string_view name, std::string_view lower_case)
+{
+    auto drop_end = [&](auto is) {
+        while (!name.empty() && is(static_cast<unsigned char>(name.back())))
+            name.remove_suffix(1);
+    };
+    drop_end([](int c) { return std::isdigit(c); });
+    drop_end([](int c) { return std::isspace(c); });
+    if (name.size() < lower_case.size())
+        return false;
+    name.remove_prefix(name.size() - lower_case.size());
+    return std::equal(name.begin(), name.end(), lower_case.begin(),
+                      [](unsigned char c, char lower) { return std::tolower(c) == lower; });
+}
+
+Ref<Texture> OnePixel(Color color, bool srgb)
+{
+    Image image{1, 1, Format::RGBA32, {}};
+    for (float channel : {color.r, color.g, color.b, color.a})
+        image.pixels.push_back(static_cast<uint8_t>(std::clamp(channel, 0.0f, 1.0f) * 255 + 0.5f));
+    return Texture::Create(image, false, srgb);
+}
 
 } // namespace
 
@@ -32,7 +69,13 @@ void Materials::ClearMaterials()
 {
     names.clear();
     reverse_names.clear();
+    selected_name.clear();
+    selected_extra_srcmat = nullptr;
+    selected_source_uv = nullptr;
+    quick_access_mats.clear();
     DestroySourceMaterials(std::exchange(srcmaterials, {}));
+    if (auto painting = Offered<IPaintingSide>())
+        painting->PickAnotherMaterial();
 }
 
 void Materials::SetNames(std::vector<std::string> new_names)
@@ -40,14 +83,22 @@ void Materials::SetNames(std::vector<std::string> new_names)
     std::vector<std::shared_ptr<SourceMaterial>> table(new_names.size());
     for (size_t i = 0; i < new_names.size(); i++)
         table[i] = GetSourceMaterialByName(new_names[i]);
-    std::erase_if(srcmaterials, [&](const auto& old) {
-        return std::find(table.begin(), table.end(), old) != table.end();
-    });
-    DestroySourceMaterials(std::exchange(srcmaterials, std::move(table)));
+    const std::unordered_set<std::shared_ptr<SourceMaterial>> kept(table.begin(), table.end());
+    if (!names.empty() && table != srcmaterials) {
+        CreatedNewMaterial();
+        std::erase_if(srcmaterials, [&](const auto& old) { return kept.contains(old); });
+        DestroySourceMaterials(std::move(srcmaterials));
+    }
+    srcmaterials = std::move(table);
     names = std::move(new_names);
     reverse_names.clear();
     for (size_t i = 0; i < names.size(); i++)
         reverse_names[names[i]] = static_cast<int>(i);
+    std::erase_if(quick_access_mats, [&](const auto& material) {
+        return !kept.contains(material) && material->external_file_name.empty();
+    });
+    if (LoadingModel())
+        CreatedNewMaterial();
 }
 
 void Materials::ImportMaterial(const QCommand& command)
@@ -55,20 +106,25 @@ void Materials::ImportMaterial(const QCommand& command)
     const int index = GetMaterialIndex(command.name);
     if (index < 0)
         throw BadRecord("no material is called \"" + command.name + "\"");
+    const QMaterialDef& def = command.material_def;
+    const bool textured = def.width > 0;
+    if (!CheckFinite::IsFinite(def.width) || !CheckFinite::IsFinite(def.height) ||
+        !CheckFinite::IsFinite(def.alpha) || (textured && def.height <= 0))
+        throw BadRecord("the material \"" + command.name + "\" has no valid size or alpha");
     auto& srcmat = srcmaterials[static_cast<size_t>(index)];
     if (!srcmat) {
         srcmat = std::make_shared<SourceMaterial>();
         srcmat->name = command.name;
     }
-    const QMaterialDef& def = command.material_def;
     srcmat->display_name = def.display_name;
     Color color = QCommand::ColRGB(def.color);
-    color.a = def.alpha;
+    color.a = std::clamp(def.alpha, 0.0f, 1.0f);
     srcmat->color = color;
     srcmat->extra = def.extra;
+    if (def.extra.empty() && DisplayNameMatches(def.display_name, "special passthrough vr"))
+        srcmat->SetExtraFlag(SourceMaterial::EXTRA_PASSTHROUGH, 1);
     srcmat->rough_settings = def.pbr.find('r') != std::string::npos;
     srcmat->metal_settings = def.pbr.find('m') != std::string::npos;
-    const bool textured = def.width > 0;
     srcmat->has_texture = textured;
     srcmat->width_inches = textured ? static_cast<float>(def.width) : 1;
     srcmat->height_inches = textured ? static_cast<float>(def.height) : 1;
@@ -81,6 +137,17 @@ void Materials::ImportMaterial(const QCommand& command)
         srcmat->pixels_height = def.pixel_height;
     }
     UpdateSolidColor(*srcmat);
+}
+
+std::shared_ptr<SourceMaterial>
+Materials::BuildTemporaryMaterialFromTexture(const std::string& name,
+                                             std::string external_file_name)
+{
+    auto material = std::make_shared<SourceMaterial>();
+    material->name = material->display_name = name;
+    material->external_file_name = std::move(external_file_name);
+    material->has_texture = true;
+    return material;
 }
 
 std::shared_ptr<SourceMaterial> Materials::GetMaterialFromIndex(int i) const
@@ -109,32 +176,77 @@ std::vector<std::shared_ptr<SourceMaterial>> Materials::GetAllModelMaterials() c
     return all;
 }
 
-void Materials::UpdateSolidColor(SourceMaterial& srcmat)
+void Materials::UpdateSolidColor(SourceMaterial& srcmat, bool quick_only)
 {
     if (srcmat.is_default_material) {
         Log::Error("UpdateSolidColor() called on default material");
         return;
     }
-    // Until its picture comes, a textured material shows its colour.
-    auto current = srcmat.variants.Get()->front;
-    ApplyHSMaterial(srcmat, srcmat.has_texture && current ? current->texture : nullptr);
-    if (srcmat.edge_color_index >= 2)
-        ZozeRevezu::SetEdgeColorByIndex(srcmat.edge_color_index, srcmat.color);
+    std::shared_ptr<HSTexture> texture;
+    if (srcmat.has_texture) {
+        if (auto current = srcmat.variants.Get()->front)
+            texture = current->texture;
+        const bool fits = texture && texture->texture &&
+                          (texture->has_pbr_texture == srcmat.allocate_secondary_pbr_tex ||
+                           srcmat.must_free_video);
+        if (!fits)
+            texture = MakePlaceholder(srcmat);
+    } else {
+        SetMustFreeTex(srcmat, {}, {});
+    }
+    ApplyHSMaterial(srcmat, std::move(texture), !quick_only);
+    const uint8_t edge_slot = srcmat.edge_color_index;
+    if (edge_slot >= 2)
+        ZozeRevezu::SetEdgeColorByIndex(edge_slot, srcmat.color);
+}
+
+// Until its picture comes, a textured material shows its colour: as a picture, so that no face has
+// to be built anew for the real one.
+std::shared_ptr<HSTexture> Materials::MakePlaceholder(SourceMaterial& srcmat)
+{
+    constexpr Color PBR_DEFAULT_COLOR{0.5f, 0.5f, 1, 0};
+    Color color = srcmat.color;
+    color.a = 1;
+    Ref<Texture> tex = OnePixel(color, true), pbr_tex;
+    if (srcmat.allocate_secondary_pbr_tex)
+        pbr_tex = OnePixel(PBR_DEFAULT_COLOR, false);
+    SetMustFreeTex(srcmat, tex, pbr_tex);
+    srcmat.transparency_in_texture = false;
+    srcmat.tex_alpha_is_known_uniformly_1 = true;
+    return std::make_shared<HSTexture>(tex, Vector2(1, 1), false, pbr_tex);
 }
 
 void Materials::UpdateTextureAndPBRTexture(SourceMaterial& srcmat, Ref<Texture> tex,
                                            Ref<Texture> pbr_tex)
 {
     SetMustFreeTex(srcmat, tex, pbr_tex);
+    ShowTexture(srcmat, tex, pbr_tex);
+}
+
+void Materials::ShowVideo(SourceMaterial& srcmat, Ref<Texture> picture)
+{
+    srcmat.transparency_in_texture = false;
+    SetMustFreeTex(srcmat, {}, {});
+    ShowTexture(srcmat, picture, {});
+}
+
+void Materials::ShowPlainAgain(SourceMaterial& srcmat)
+{
+    ApplyHSMaterial(srcmat, srcmat.has_texture ? MakePlaceholder(srcmat) : nullptr, true);
+}
+
+void Materials::ShowTexture(SourceMaterial& srcmat, Ref<Texture> tex, Ref<Texture> pbr_tex)
+{
     std::shared_ptr<HSTexture> texture;
     if (tex)
         texture = std::make_shared<HSTexture>(
             tex, Vector2(1 / srcmat.width_inches, 1 / srcmat.height_inches),
             srcmat.transparency_in_texture, pbr_tex);
-    ApplyHSMaterial(srcmat, std::move(texture));
+    ApplyHSMaterial(srcmat, std::move(texture), true);
 }
 
-void Materials::ApplyHSMaterial(SourceMaterial& srcmat, std::shared_ptr<HSTexture> texture)
+void Materials::ApplyHSMaterial(SourceMaterial& srcmat, std::shared_ptr<HSTexture> texture,
+                                bool update_material_dialog)
 {
     const auto current = srcmat.variants.Get()->front;
     if (texture && current && current->texture && current->texture != texture &&
@@ -147,7 +259,36 @@ void Materials::ApplyHSMaterial(SourceMaterial& srcmat, std::shared_ptr<HSTextur
     auto material = std::make_shared<HSMaterial>(srcmat.color, flags, std::move(texture),
                                                  srcmat.GetUniformRoughMetal());
     material->for_image = srcmat.for_image;
+    if (current && (current->IsTransparent() || material->IsTransparent()) && !LoadingModel())
+        SceneLoader::Get<VSM_Quorvane>()->RecomputeIncremental();
     ApplyMaterialReplacement(srcmat, std::move(material));
+    if (update_material_dialog)
+        CreatedNewMaterial();
+    else if (auto painting = Offered<IPaintingSide>())
+        painting->UpdateCurrentMaterial();
+}
+
+void Materials::CreatedNewMaterial()
+{
+    if (std::exchange(created_new_material, true))
+        return;
+    SceneLoader::OneShotEvent([table = Ref<Materials>(this)] {
+        if (!table)
+            return;
+        table->created_new_material = false;
+        if (auto painting = Offered<IPaintingSide>()) {
+            painting->UpdateMaterialInPaintBucket();
+            painting->UpdateAllMaterials();
+        }
+    });
+}
+
+void Materials::AdjustShadersForQuality()
+{
+    SceneLoader::Get<VSM_Quorvane>()->RecomputeIncremental();
+    auto root = Offered<IModelRoot>();
+    if (const auto geometry = root ? root->CurrentGeometry() : nullptr)
+        geometry->UpdateEdgeStyle();
 }
 
 void Materials::ApplyMaterialReplacement(SourceMaterial& srcmat,
@@ -165,11 +306,17 @@ void Materials::SetMustFreeTex(SourceMaterial& srcmat, Ref<Texture> tex, Ref<Tex
          {std::pair{&srcmat.must_free_tex, tex}, {&srcmat.must_free_tex2, pbr_tex}}) {
         if (*owned == next)
             continue;
-        if (*owned)
-            replaced_textures.push_back(*owned);
+        DestroyBehindFaces(*owned);
         *owned = next;
-        PostHandOver();
     }
+}
+
+void Materials::DestroyBehindFaces(Ref<Object> thing)
+{
+    if (!thing)
+        return;
+    left_behind.push_back(thing);
+    PostHandOver();
 }
 
 void Materials::PostHandOver()
@@ -203,16 +350,17 @@ void Materials::HandOver()
     if (geometry && replaced)
         geometry->bkgnd_thread->RApplyMaterialReplacements(matupdates);
     // Behind that request no face is drawn with them any more.
-    if (!replaced_textures.empty())
+    if (!left_behind.empty())
         GeomBkgndThread::RDoLaterInMainThread(geometry ? geometry->bkgnd_thread : nullptr,
-                                              [textures = std::exchange(replaced_textures, {})] {
-                                                  for (Ref<Texture> texture : textures)
-                                                      Destroy(texture);
+                                              [things = std::exchange(left_behind, {})] {
+                                                  for (Ref<Object> thing : things)
+                                                      Destroy(thing);
                                               });
 }
 
 void Materials::DestroySourceMaterials(std::vector<std::shared_ptr<SourceMaterial>> gone)
 {
+    _maximum_tex_size = 0;
     std::erase(gone, nullptr);
     if (gone.empty())
         return;
@@ -222,9 +370,10 @@ void Materials::DestroySourceMaterials(std::vector<std::shared_ptr<SourceMateria
         if (!table)
             return;
         for (auto& srcmat : gone) {
+            if (auto free_video = std::exchange(srcmat->must_free_video, nullptr))
+                free_video();
             table->SetMustFreeTex(*srcmat, {}, {});
             table->ApplyMaterialReplacement(*srcmat, nullptr);
         }
     });
-    _maximum_tex_size = 0;
 }

@@ -1,0 +1,27 @@
+#pragma once
+// How the texture of a picked face lies, so that the paint bucket can let it run on over another
+// one. Main thread; Active needs the geometry's read lock.
+
+#include <optional>
+
+#include "render/Materials.h"
+
+class FaceDefinition;
+class GroupGeometry;
+
+class Materials::SourceUV {
+public:
+    SourceUV(std::shared_ptr<FaceDefinition> fdef, bool on_front,
+             std::shared_ptr<GroupGeometry> ggeom);
+
+    bool Active(); // false: that side has no mapping
+    // Of a point of the model, in repeats of the texture. Active must have been true.
+    engine::Vector2 GetUV(engine::Vector3 point) const;
+
+private:
+    const std::shared_ptr<FaceDefinition> fdef;
+    const bool on_front;
+    const std::shared_ptr<GroupGeometry> ggeom;
+    std::shared_ptr<SourceMaterial> srcmat; // none until the first question, like the next one
+    std::optional<engine::Matrix4x4> tex_uv;
+};

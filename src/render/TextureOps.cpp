@@ -1,0 +1,125 @@
+#include "render/TextureOps.h"
+
+#include <algorithm>
+
+#include "engine/frame/Log.h"
+
+using namespace engine;
+
+namespace {
+
+constexpr int SOLID_FROM = 253; // alpha
+constexpr std::int64_t MOST_PIXELS = std::int64_t{1} << 30;
+
+int HalvedUntil(int side, int other, int most)
+{
+    for (; side > most || other > most; other /= 2)
+        side /= 2;
+    return std::max(side, 1);
+}
+
+// Each new pixel is the mean of two by two; a side of 1 stays, an odd one loses its last line. The
+// new pixels lie in front of those that are still to be read.
+void Halve(Image& image)
+{
+    const int width = std::max(image.width / 2, 1), height = std::max(image.height / 2, 1);
+    const std::size_t right = image.width > 1 ? 4 : 0;
+    const std::size_t row = std::size_t{4} * image.width, up = image.height > 1 ? row : 0;
+    std::uint8_t* to = image.pixels.data();
+    for (int y = 0; y < height; y++) {
+        const std::uint8_t* from = image.pixels.data() + (up ? 2 * y * row : 0);
+        for (int x = 0; x < width; x++, from += 2 * right, to += 4) {
+            const std::uint8_t *a = from, *b = from + right, *c = from + up, *d = c + right;
+            const int red = a[0] + b[0] + c[0] + d[0], green = a[1] + b[1] + c[1] + d[1],
+                      blue = a[2] + b[2] + c[2] + d[2], alpha = a[3] + b[3] + c[3] + d[3];
+            to[0] = static_cast<std::uint8_t>((red + 1) / 4);
+            to[1] = static_cast<std::uint8_t>((green + 1) / 4);
+            to[2] = static_cast<std::uint8_t>((blue + 1) / 4);
+            to[3] = static_cast<std::uint8_t>((alpha + 3) / 4);
+        }
+    }
+    image.width = width;
+    image.height = height;
+    image.pixels.resize(std::size_t{4} * width * height);
+}
+
+template <int BYTES>
+void TurnRow(const std::uint8_t* from, std::uint8_t* to, std::int64_t width)
+{
+    for (std::int64_t x = 0; x < width; x++, from += BYTES, to += 4) {
+        to[0] = from[2];
+        to[1] = from[1];
+        to[2] = from[0];
+        to[3] = BYTES == 4 ? from[3] : 255;
+    }
+}
+
+} // namespace
+
+std::optional<Image> TextureOps::LoadImage(std::span<const std::uint8_t> rawdata, int maxSize)
+{
+    const auto size = ImageSize(rawdata);
+    if (!size)
+        return std::nullopt;
+    const auto [width, height] = *size;
+    return DecodeImage(rawdata, std::max(HalvedUntil(width, height, maxSize),
+                                         HalvedUntil(height, width, maxSize)));
+}
+
+std::optional<Image> TextureOps::LoadPlainRows(const PlainRows& rows, int maxSize,
+                                               const std::string& name)
+{
+    const auto [width, height, padding, bytes] = rows;
+    // Each side first: their product may not fit into 64 bits either.
+    if (width > MOST_PIXELS || height > MOST_PIXELS ||
+        (width > 0 && height > 0 && width * height > MOST_PIXELS)) {
+        Log::Error("Texture too large");
+        return std::nullopt;
+    }
+    const auto length = static_cast<std::int64_t>(bytes.size());
+    int pixel_bytes = 0;
+    if (width > 0 && height > 0 && padding >= 0 && padding <= length)
+        for (int count : {4, 3})
+            if (length % height == 0 && length / height == width * count + padding)
+                pixel_bytes = count;
+    if (pixel_bytes == 0) {
+        Log::Error("Failed to load texture " + name + ": " + std::to_string(length) +
+                   " bytes for a " + std::to_string(width) + "x" + std::to_string(height) +
+                   " image with " + std::to_string(padding) + " bytes of padding per line");
+        return std::nullopt;
+    }
+    Image image{static_cast<int>(width), static_cast<int>(height), Format::RGBA32, {}};
+    image.pixels.resize(static_cast<std::size_t>(4 * width * height));
+    const std::uint8_t* from = bytes.data();
+    for (std::int64_t row = height - 1; row >= 0; row--, from += width * pixel_bytes + padding) {
+        std::uint8_t* to = image.pixels.data() + row * width * 4;
+        pixel_bytes == 3 ? TurnRow<3>(from, to, width) : TurnRow<4>(from, to, width);
+    }
+    while (image.width > maxSize || image.height > maxSize)
+        Halve(image);
+    return image;
+}
+
+void TextureOps::TransformColorsInPlace(Image& image, std::span<const double> t)
+{
+    const auto step = static_cast<std::size_t>(PixelBytes(image.format));
+    for (std::size_t i = 0; i + step <= image.pixels.size(); i += step) {
+        std::uint8_t* pixel = &image.pixels[i];
+        const double r = pixel[0] / 255.0, g = pixel[1] / 255.0, b = pixel[2] / 255.0;
+        for (std::size_t row = 0; row < 3; row++) {
+            const double* m = &t[4 * row];
+            const double value = m[0] * r + m[1] * g + m[2] * b + m[3];
+            pixel[row] = static_cast<std::uint8_t>(value > 0 ? std::min(value, 1.0) * 255.9 : 0);
+        }
+    }
+}
+
+bool TextureOps::HasTransparentPixels(const Image& image)
+{
+    if (PixelBytes(image.format) != 4)
+        return false;
+    for (std::size_t i = 3; i < image.pixels.size(); i += 4)
+        if (image.pixels[i] < SOLID_FROM)
+            return true;
+    return false;
+}
