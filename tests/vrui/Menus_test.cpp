@@ -1,0 +1,144 @@
+#include <gmock/gmock.h>
+
+#include "engine/frame/Log.h"
+#include "vrui/DialogWidgets.h"
+#include "vrui/DialogsTest.h"
+
+using namespace engine;
+using Item = PopupMenuItem;
+
+namespace {
+
+class Menus : public DialogsTest {
+protected:
+    Menus()
+    {
+        TipAt({0, 1.3f, 0.5f});
+        Frames(2);
+    }
+    void Show(const std::vector<Item>& items, bool track_trigger = false)
+    {
+        PopupMenu::ShowPopup(Controller::GetController(1), items, 0, track_trigger);
+        Frames(3);
+    }
+    static bool IsOpen() { return !FindAll<PopupMenu>().empty(); }
+    void Menu(bool down) { Change({.secondary = down}); }
+};
+
+} // namespace
+
+TEST_F(Menus, AColumnIsChosenByItsNumber)
+{
+    int chosen = -1;
+    bool was_open = true;
+    auto choose = [&](int column) { chosen = column, was_open = FindAll<PopupMenu>().empty(); };
+    Show({Item("Rows", Item::ECheckbox::Centered, {}),
+          Item({"one", "two", "✓three"}, choose, "How many")},
+         true);
+    auto three = ButtonWith("three"); // without its mark
+    const Color normal = three->Get<Button>()->target->Shown();
+    EXPECT_NEAR(normal.g, 0.55f, 1e-4f);
+    EXPECT_EQ(normal.r, 0);
+
+    // The title shares the hint of its row.
+    auto title = ButtonWith("Rows")->Get<HintInPopupDialog>();
+    ASSERT_TRUE(title && title->delegateTo);
+    EXPECT_EQ(title->delegateTo->hint, "How many");
+
+    Click(three);
+    EXPECT_EQ(chosen, 2);
+    Frames();
+    EXPECT_FALSE(IsOpen());
+}
+
+TEST_F(Menus, ColumnsKeepTheirTextsApart)
+{
+    const std::string name("a\0b", 3);
+    int chosen = -1;
+    Show({Item({name, "", "c"}, [&](int column) { chosen = column; })}, true);
+    EXPECT_EQ(FindAll<Button>().size(), 2u); // one for the name, none for the empty text
+    Click(ButtonWith("c"));
+    EXPECT_EQ(chosen, 1); // the empty one shifts those behind it
+}
+
+TEST_F(Menus, OnlyLinesWithAnActionCanBePressed)
+{
+    std::string done;
+    Show({Item("Off", {}), Item::separator(),
+          Item("Shown", Item::CheckedIf(true), [&] { done = "shown"; }),
+          Item("Never", Item::ECheckbox::None, Item::ActionIf(false, [&] { done = "never"; }))});
+    Click(ButtonWith("Off"));
+    EXPECT_TRUE(IsOpen());
+    EXPECT_EQ(done, "");
+    EXPECT_FALSE(ButtonWith("Never")->Get<Button>()->interactable);
+    Click(ButtonWith("Shown"));
+    EXPECT_EQ(done, "shown");
+}
+
+TEST_F(Menus, AnEmptyMenuSuspendsNothing)
+{
+    PopupMenu::ShowPopup(Controller::GetController(1), {});
+    Frames(2);
+    EXPECT_FALSE(IsOpen());
+    EXPECT_TRUE(tools.asked.empty());
+}
+
+TEST_F(Menus, TheButtonThatOpenedItClicksWhereItIsReleased)
+{
+    std::string done;
+    const std::vector<Item> items{Item("First", [&] { done = "first"; }),
+                                  Item("Second", [&] { done = "second"; })};
+    Menu(true);
+    Frames(2);
+    Show(items);
+    TipAt(Middle(ButtonWith("Second")));
+    Frames(3);
+    Menu(false);
+    Frames(4);
+    EXPECT_EQ(done, "second");
+    EXPECT_FALSE(IsOpen());
+
+    // Released beside the menu, without ever having been inside: it closes, nothing is done.
+    done.clear();
+    TipAt({0, 1.3f, 0.5f});
+    Frames(2);
+    Menu(true);
+    Frames(2);
+    PopupMenu::ShowPopup(Controller::GetController(1), items);
+    TipAt({0.6f, 1.3f, 0.5f});
+    Frames(3);
+    EXPECT_TRUE(IsOpen());
+    Menu(false);
+    Frames(3);
+    EXPECT_EQ(done, "");
+    EXPECT_FALSE(IsOpen());
+}
+
+TEST_F(Menus, APressBesideItClosesIt)
+{
+    Show({Item("Line", [] {})});
+    TipAt({0.6f, 1.3f, 0.5f});
+    Frames(2);
+    Trigger(true);
+    Frames(3);
+    EXPECT_TRUE(IsOpen());
+    Trigger(false);
+    Frames(3);
+    EXPECT_FALSE(IsOpen());
+
+    Show({Item("Line", [] {})});
+    Change({.primary = true}); // the toolbox opens in its place
+    Frames(3);
+    EXPECT_FALSE(IsOpen());
+}
+
+TEST_F(Menus, StandsWithItsFirstLineAtThePlace)
+{
+    auto anchor = SceneObject::Create("Anchor");
+    anchor->transform->SetPosition({0, 1.2f, 1});
+    const std::vector<Item> items(9, Item("Line", [] {}));
+    PopupMenu::ShowPopup({}, items, 0, true, anchor->transform, true);
+    Frames(2);
+    auto canvas = OpenCanvas()->transform.As<RectTransform>();
+    ExpectNear(canvas->PointToWorld({0, canvas->Area().height / 2, 0}), {0, 1.216f, 0.96f});
+}
