@@ -88,15 +88,15 @@ void ExecuteOp::ExecuteOperations(const NativeTransform& nat, RecordList descrip
         }
     }
 
-    auto edit = SceneLoader::Get<Model>()->NewGameObjStructure("Wait")->Add<ExecuteOp>();
-    edit->use_color = use_color;
-    edit->id = ++*_last_id;
     auto feedback = NewRecord<KFeedback>();
-    feedback->id = edit->id;
+    feedback->id = ++*_last_id;
     descriptions.push_back(feedback);
     if (hub->ExecuteOperations(descriptions, true))
         SceneLoader::Get<WaitAnimation>()->StartWaitAnimation(true);
 
+    auto edit = SceneLoader::Get<Model>()->NewGameObjStructure("Wait")->Add<ExecuteOp>();
+    edit->use_color = use_color;
+    edit->id = feedback->id;
     if (auto tools = Offered<IToolSide>()) {
         std::optional<bool> selection_for_removal;
         if (blink_selected != BlinkSelected::Ignore)

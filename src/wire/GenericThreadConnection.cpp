@@ -97,12 +97,13 @@ void GenericThreadConnection::Th_RunIn()
 
 void GenericThreadConnection::SendObj(Record packet)
 {
+    Rendered rendered(packet);
     {
         std::lock_guard hold(out_lock);
         if (packet->IsPositionPacket())
-            out_queue_position_packet = packet;
+            out_queue_position_packet = std::move(rendered);
         else
-            out_queue.push_back(packet);
+            out_queue.push_back(std::move(rendered));
     }
     SentLatestPacket(*packet);
 }
@@ -111,9 +112,10 @@ void GenericThreadConnection::SendObjs(const RecordList& objs)
 {
     if (objs.empty())
         return;
+    std::vector<Rendered> rendered(objs.begin(), objs.end());
     {
         std::lock_guard hold(out_lock);
-        out_queue.insert(out_queue.end(), objs.begin(), objs.end());
+        std::move(rendered.begin(), rendered.end(), std::back_inserter(out_queue));
     }
     SentLatestPacket(*objs.back());
 }
@@ -135,28 +137,30 @@ void GenericThreadConnection::OutQueuePendingFlush()
         SendObj(NewRecord<KFeedbackFlush>());
 }
 
-Record GenericThreadConnection::NextPacket()
+GenericThreadConnection::Rendered GenericThreadConnection::NextPacket()
 {
     constexpr double FOREVER = 1e9;
-    auto ready = [this] { return disconnected || !out_queue.empty() || out_queue_position_packet; };
+    auto ready = [this] {
+        return disconnected || !out_queue.empty() || out_queue_position_packet.packet;
+    };
     std::unique_lock hold(out_lock);
     while (!ready())
         Clock::Wait(out_queue_ready, hold, FOREVER, ready);
     if (disconnected)
-        return nullptr;
+        return Rendered();
     if (out_queue.empty())
-        return std::exchange(out_queue_position_packet, nullptr);
-    Record packet = std::move(out_queue.front());
+        return std::exchange(out_queue_position_packet, Rendered());
+    Rendered next = std::move(out_queue.front());
     out_queue.pop_front();
-    return packet;
+    return next;
 }
 
 void GenericThreadConnection::Th_RunOut()
 {
     std::exception_ptr failure;
     try {
-        while (Record packet = NextPacket())
-            Th_SendData(*packet);
+        for (Rendered next = NextPacket(); next.packet; next = NextPacket())
+            Th_SendData(*next.packet, next.json);
     } catch (const ConnectionLost&) {
         // The reader says it.
     } catch (...) {
@@ -169,9 +173,8 @@ void GenericThreadConnection::Th_RunOut()
         std::rethrow_exception(failure);
 }
 
-void GenericThreadConnection::Th_SendData(const KBase& packet)
+void GenericThreadConnection::Th_SendData(const KBase& packet, const std::string& json)
 {
-    std::string json = packet.ToJson();
     if (packet.LogOutboundPacket())
         LogOutboundPacket(json);
     // The text's own final zero ends it.
@@ -185,7 +188,7 @@ void GenericThreadConnection::Th_SendEarly(const KBase& packet)
     if (disconnected)
         return;
     try {
-        Th_SendData(packet);
+        Th_SendData(packet, packet.ToJson());
     } catch (const ConnectionLost&) {
         SetDisconnected();
     }

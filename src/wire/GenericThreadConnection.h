@@ -31,7 +31,8 @@ public:
     // Once, after std::make_shared.
     void Start(std::shared_ptr<IBinaryConnection> binary_conn, bool early_message_mode);
 
-    // Any thread. The writer never sees half a list.
+    // Any thread. The writer never sees half a list. What can't be written as JSON, such as a
+    // number that isn't finite, throws, and nothing is sent.
     void SendObj(Record packet);
     void SendObjs(const RecordList& objs);
 
@@ -83,9 +84,17 @@ protected:
 private:
     void Th_RunIn();
     void Th_RunOut();
-    void Th_SendData(const KBase& packet);
+    struct Rendered {
+        Record packet; // none: there is nothing
+        std::string json;
+        explicit Rendered(Record packet = nullptr)
+            : packet(std::move(packet)), json(this->packet ? this->packet->ToJson() : "")
+        {
+        }
+    };
+    void Th_SendData(const KBase& packet, const std::string& json);
     void Th_SendEarly(const KBase& packet);
-    Record NextPacket();
+    Rendered NextPacket();
     void StartWriter();
     void SetDisconnected();
     void SentLatestPacket(const KBase& packet);
@@ -97,8 +106,8 @@ private:
 
     std::mutex out_lock; // guards what follows
     std::condition_variable_any out_queue_ready;
-    std::deque<Record> out_queue;
-    Record out_queue_position_packet; // leaves only when the queue is empty
+    std::deque<Rendered> out_queue;
+    Rendered out_queue_position_packet; // leaves only when the queue is empty
 
     std::atomic<bool> out_queue_pending_flush = false;
     std::atomic<bool> out_queue_one_shot_event = false;

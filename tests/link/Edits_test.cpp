@@ -143,6 +143,27 @@ TEST_F(Edits, WithoutAConnectionAreRefusedWithAWord)
     EXPECT_EQ(Blinking(), 0);
 }
 
+struct KTestMove : KBase {
+    std::string cmd = "edit_move";
+    double distance = 0;
+};
+BOOST_DESCRIBE_STRUCT(KTestMove, (KBase), (cmd, distance))
+
+TEST_F(Edits, WithANumberThatIsNoneAreRefusedWhole)
+{
+    Peer peer;
+    Connect(peer);
+    ASSERT_TRUE(Load(peer, peers::MakeSquare()));
+    auto move = NewRecord<KTestMove>();
+    move->distance = std::nan("");
+    EXPECT_ANY_THROW(ExecuteOp::ExecuteOperations(
+        ExecuteOp::GetNativeGroupTransform(),
+        {KSimpleCommand::edit_reverse(), move, KApplyGeometry::Prebuild("Move")}));
+    EXPECT_EQ(Blinking(), 0);
+    EXPECT_NE(Sent(peer).find("Reverse"), std::string::npos) << "the link lives on";
+    EXPECT_FALSE(peer.Wait({{"op_name", "Move"}}, 0));
+}
+
 TEST_F(Edits, MessageBoxesOpenOneAtATimeAndNeverDuringAnUpdate)
 {
     auto show = [](const char* title) {

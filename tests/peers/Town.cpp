@@ -355,7 +355,9 @@ int AddTower(ModelWriter& writer, const TownMaterials& m, int window)
     for (int side = 0; side < 4; side++) {
         const Point a = OnCircle(3.3, side / 4.0 + 0.125, 11.4),
                     b = OnCircle(3.3, (side + 1) / 4.0 + 0.125, 11.4);
-        content.AddPolygon({{a, b, {0, 0, 15}}}, Plain(m.tiles));
+        const Point along = (b - a) * (1 / 4.667),
+                    slope = (Point{0, 0, 15} - (a + b) * 0.5) * 0.2336;
+        content.AddPolygon({{a, b, {0, 0, 15}}}, Textured(m.tiles, along, slope, 1.4));
     }
     for (double z : {2.5, 5.5}) {
         GroupLook look;
@@ -397,7 +399,7 @@ int AddPerson(ModelWriter& writer, const TownMaterials& m)
         content.AddPolygon({loop}, Plain(material), Plain(material));
     };
     shape({{0.06, 0}, {0.16, 0}, {0.18, 0.85}}, m.iron);
-    shape({{0.2, 0.85}, {0.24, 1.1}, {0.23, 1.4}, {0.1, 1.47}}, m.tiles);
+    shape({{0.2, 0.85}, {0.24, 1.1}, {0.23, 1.4}, {0.1, 1.47}}, m.water);
     shape({{0.05, 1.47}, {0.1, 1.54}, {0.11, 1.65}, {0.07, 1.74}}, m.plaster);
     return person.id;
 }
