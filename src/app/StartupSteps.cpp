@@ -7,6 +7,9 @@
 #include "engine/gpu/Camera.h"
 #include "model/Model.h"
 #include "render/TableauChanger.h"
+#include "snapping/SnappingServices.h"
+#include "tools/framework/ToolBase.h"
+#include "tools/framework/ToolRoom.h"
 
 using namespace engine;
 
@@ -32,7 +35,12 @@ public:
         static_geometry->Add<TableauChanger>()->tableauxSelection = TableauChanger::Warehouse;
     }
 
-    void InitializeTools() override { NotYet("tools"); }
+    void InitializeTools() override
+    {
+        OfferToolRoom();
+        OfferSnapping();
+        ToolBase::InitializeAfterLoading();
+    }
     void EnterWarehouse() override { TableauChanger::UpdateTableau(TableauChanger::Warehouse); }
 };
 RunState<StartupSteps> steps;

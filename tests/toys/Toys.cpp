@@ -1,0 +1,162 @@
+#include "toys/Toys.h"
+
+#include "core/Offered.h"
+#include "engine/frame/Log.h"
+#include "engine/platform/Preferences.h"
+#include "link/ExecuteOp.h"
+#include "model/Model.h"
+#include "vrui/Pelmora.h"
+#include "wire/KApplyGeometry.h"
+
+using namespace engine;
+
+ENGINE_COMPONENT(T_ToyPen)
+ENGINE_COMPONENT(T_ToyEye)
+ENGINE_COMPONENT(Toys)
+
+namespace {
+
+struct KToyLine : KBase {
+    std::string cmd = "toy_line";
+    std::vector<double> v; // both ends
+};
+BOOST_DESCRIBE_STRUCT(KToyLine, (KBase), (cmd, v))
+
+Ref<SceneObject> AddBall(SceneObject& parent, Color color, float diameter)
+{
+    auto ball = SceneObject::Create("Ball", parent.transform);
+    ball->Add<MeshHolder>()->mesh = Resource<Mesh>("Sphere");
+    auto material = Material::Create(Resource<Shader>("Lit"));
+    material->Set("_Color", color);
+    ball->Add<MeshRenderer>()->materials = {material};
+    ball->transform->SetLocalScale(Vector3(diameter));
+    return ball;
+}
+
+template <class T>
+Ref<T> AddIcon(SceneObject& root, const char* name, Vector3 place, Color color)
+{
+    auto icon = root.Add<GrayTool>();
+    icon->toolName = name;
+    AddBall(root, color, 0.03f);
+    root.transform->SetLocalPosition(place);
+    return root.Add<T>();
+}
+
+} // namespace
+
+// --- The pen
+
+bool T_ToyPen::HandleHover(Controller& controller)
+{
+    start = end = GetPos(controller);
+    OverlayPointer(start, GetRot(controller), toyPenPointer);
+    CustomHint(controller, "draw");
+    if (!PressDown(controller))
+        return false;
+    typed_length = 0;
+    Log::Info("toy pen: start");
+    return true;
+}
+
+void T_ToyPen::HandleDrag(Controller& follow_ctrl, Ref<Controller> other_ctrl)
+{
+    end = GetPos(follow_ctrl);
+    const double length = Vector3d::Distance(start, end);
+    if (typed_length > 0 && length > 0)
+        end = start + (end - start) * (typed_length / length);
+    OverlayPointer(end, GetRot(follow_ctrl), toyPenPointer);
+    OverlayEdge(start, end, SelectionAssets::GetMaterial(SelectionAssets::ADD_COLOR), THIN_LINE);
+    OverlayDistanceKeypad(other_ctrl, start, end, typed_length > 0,
+                          [self = Ref<T_ToyPen>(this)](char op, double value) {
+                              if (self)
+                                  self->typed_length =
+                                      ApplyNumber(op, Vector3d::Distance(self->start, self->end), value);
+                          });
+}
+
+void T_ToyPen::HandleAccept()
+{
+    OverlayEdge(start, end, SelectionAssets::GetMaterial(SelectionAssets::ADD_COLOR), THIN_LINE);
+    const NativeTransform nat = ExecuteOp::GetNativeGroupTransform();
+    auto line = NewRecord<KToyLine>();
+    for (const Vector3d& point : {start, end})
+        for (double number : nat.Point3a(point))
+            line->v.push_back(number);
+    ExecuteOp::ExecuteOperations(nat, {line, KApplyGeometry::Prebuild("Toy line")});
+    Log::Info("toy pen: accept");
+}
+
+void T_ToyPen::HandleCancel()
+{
+    Log::Info("toy pen: cancel");
+}
+
+// --- The eye
+
+bool T_ToyEye::HandleHover(Controller& controller)
+{
+    OverlayPointer(GetPos(controller), GetRot(controller), toyEyePointer);
+    if (!PressDown(controller))
+        return false;
+    Log::Info("toy eye: start");
+    return true;
+}
+void T_ToyEye::HandleAccept()
+{
+    Log::Info("toy eye: accept");
+}
+void T_ToyEye::HandleCancel()
+{
+    Log::Info("toy eye: cancel");
+}
+
+// --- In the toolbox, and in the hands
+
+void Toys::OnFrame()
+{
+    const std::string wanted = Settings::Get("toys");
+    if (wanted != "pen" && wanted != "eye")
+        return;
+    auto& toolbox = *SceneLoader::Get<ToolSelectionUI>();
+    if (toolbox.GetToolControllers().empty())
+        given.clear(); // a new model begins
+    if (!toolbox.tools_activated || !ToolBase::model().allowed_actions[Model::AA_EDITING])
+        return;
+    for (auto& hand : Pelmora::GetControllers()) {
+        if (std::find(given.begin(), given.end(), hand) != given.end())
+            continue;
+        given.push_back(hand);
+        auto tool = wanted == "pen" ? Ref<ToolBase>(ToolBase::FindTool<T_ToyPen>())
+                                    : Ref<ToolBase>(ToolBase::FindTool<T_ToyEye>());
+        toolbox.ChangeSelectedTool(*hand, *tool->object->Get<GrayTool>());
+    }
+}
+
+ENGINE_TEMPLATE("Toys/ToyPenPointer", [](SceneObject& root) {
+    root.Add<O_Pointer>()->overlay_id = 999'001;
+    AddBall(root, SelectionAssets::ADD_COLOR, 0.008f);
+})
+ENGINE_TEMPLATE("Toys/ToyEyePointer", [](SceneObject& root) {
+    root.Add<O_Pointer>()->overlay_id = 999'002;
+    AddBall(root, {1, 1, 1, 1}, 0.012f);
+})
+ENGINE_TEMPLATE("Toys/Toy Pen", [](SceneObject& root) {
+    auto tool = AddIcon<T_ToyPen>(root, "toy pen", {0.02f, -0.14f, 0}, SelectionAssets::ADD_COLOR);
+    tool->toyPenPointer = root.Get<GrayTool>()->toolPrefab =
+        Resource<O_Pointer>("Toys/ToyPenPointer");
+})
+ENGINE_TEMPLATE("Toys/Toy Eye", [](SceneObject& root) {
+    auto tool = AddIcon<T_ToyEye>(root, "toy eye", {-0.08f, -0.14f, 0}, {1, 1, 1, 1});
+    tool->toyEyePointer = root.Get<GrayTool>()->toolPrefab =
+        Resource<O_Pointer>("Toys/ToyEyePointer");
+})
+
+ENGINE_AFTER_TEMPLATES([] {
+    if (Settings::Get("toys").empty())
+        return;
+    auto toolbox = Resource<SceneObject>("ToolSelectionUI");
+    for (const char* toy : {"Toys/Toy Pen", "Toys/Toy Eye"})
+        Instantiate(Resource<SceneObject>(toy), toolbox->transform);
+    SceneObject::Create("Toys", toolbox->transform)->Add<Toys>();
+})

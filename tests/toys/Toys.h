@@ -1,0 +1,41 @@
+#pragma once
+// Two tools for checks, which drive the tool frame from end to end. The setting `toys` brings them
+// into the toolbox: "1" only that, "pen" and "eye" also put that one into both hands.
+
+#include "tools/framework/ToolSelectionUI.h"
+
+class T_ToyPen : public ToolBase { // draws one line
+public:
+    engine::Ref<O_Pointer> toyPenPointer;
+
+    bool HandleHover(Controller& controller) override;
+    void HandleDrag(Controller& follow_ctrl, engine::Ref<Controller> other_ctrl) override;
+    void HandleAccept() override;
+    void HandleCancel() override;
+
+private:
+    Vector3d start, end;
+    double typed_length = 0;
+};
+BOOST_DESCRIBE_STRUCT(T_ToyPen, (ToolBase), (toyPenPointer))
+
+class T_ToyEye : public ToolBase { // edits nothing
+public:
+    engine::Ref<O_Pointer> toyEyePointer;
+
+    bool HandleHover(Controller& controller) override;
+    void HandleAccept() override;
+    void HandleCancel() override;
+    bool AlwaysStopAfterTriggerRelease() override { return true; }
+    Modes EditToolMode() const override { return {false, false}; }
+};
+BOOST_DESCRIBE_STRUCT(T_ToyEye, (ToolBase), (toyEyePointer))
+
+class Toys : public engine::Component { // puts them into the toolbox, and into the hands
+public:
+    void OnFrame() override;
+
+private:
+    std::vector<engine::Ref<Controller>> given;
+};
+BOOST_DESCRIBE_STRUCT(Toys, (engine::Component), ())
