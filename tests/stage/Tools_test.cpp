@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "engine/TestFolder.h"
+#include "engine/platform/Files.h"
 #include "peers/Peer.h"
 #include "stage/StageProcess.h"
 
@@ -49,15 +50,16 @@ protected:
     {
         stage.Do(Json{{"do", "hand"}, {"hand", "right"}, {"trigger", down ? 1 : 0}}.dump());
     }
-    int Said(std::string_view text)
+    std::vector<std::string> Logged(const std::string& start) // since the last time
     {
-        int count = 0;
+        std::vector<std::string> found;
         for (auto& line : stage.Do(R"({"do":"log"})").At("lines").List())
-            count += line.At("text").Text() == text;
-        return count;
+            if (line.At("text").Text().starts_with(start))
+                found.push_back(line.At("text").Text());
+        return found;
     }
     // What one sees where the line is.
-    Bytes Picture(const TestFolder& folder)
+    peers::Bytes Picture(const TestFolder& folder)
     {
         const Path file = folder.path / "line.png";
         stage.Do(Json{{"do", "picture"},
@@ -65,7 +67,7 @@ protected:
                       {"size", {200, 150}},
                       {"from", {{"position", {0.35, 1.25, 0}}}}}
                      .dump());
-        return LoadFile(file);
+        return ReadFile(file);
     }
 
     StageProcess stage;
@@ -75,6 +77,7 @@ protected:
 TEST_F(Tools, ALineBlinksUntilTheDesktopHasIt)
 {
     TestFolder folder;
+    Logged(""); // what came before
     Trigger(true);
     Frames(10);
     Trigger(false);
@@ -95,15 +98,17 @@ TEST_F(Tools, ALineBlinksUntilTheDesktopHasIt)
     const auto feedback = peer.Wait({{"cmd", "feedback"}});
     ASSERT_TRUE(feedback);
 
+    EXPECT_EQ(Logged("toy pen: "), (std::vector<std::string>{"toy pen: start", "toy pen: accept"}));
+
     stage.Do(R"({"do":"hand","hand":"right","tracked":false})");
     Frames(2);
-    const Bytes strong = Picture(folder);
+    const peers::Bytes strong = Picture(folder);
     Frames(20);
-    const Bytes weak = Picture(folder);
+    const peers::Bytes weak = Picture(folder);
     EXPECT_NE(strong, weak);
     peer.Send({{{"cmd", "cancelwait"}, {"id", feedback->record["id"]}}, {}});
     peer.Flush();
-    Bytes gone;
+    peers::Bytes gone;
     FramesUntil([&] {
         Frames(10);
         return std::exchange(gone, Picture(folder)) == gone;
