@@ -128,8 +128,8 @@ void ExecuteOp::RemoveBlinkingGameObjects(int remove_id)
 {
     bool any_left = false;
     for (Ref<Transform> child : SceneLoader::Get<Model>()->transform->Children()) {
-        auto edit = child->object->Get<ExecuteOp>();
-        if (!edit)
+        auto edit = child ? child->object->Get<ExecuteOp>() : Ref<ExecuteOp>();
+        if (!edit) // or it went with another edit, whose overlays it held
             continue;
         if (remove_id != 0 && edit->id > remove_id)
             any_left = true;

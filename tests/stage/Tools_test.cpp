@@ -53,10 +53,29 @@ protected:
     std::vector<std::string> Logged(const std::string& start) // since the last time
     {
         std::vector<std::string> found;
-        for (auto& line : stage.Do(R"({"do":"log"})").At("lines").List())
+        const JsonValue log = stage.Do(R"({"do":"log"})");
+        for (auto& line : log.At("lines").List())
             if (line.At("text").Text().starts_with(start))
                 found.push_back(line.At("text").Text());
         return found;
+    }
+    std::vector<std::string> Errors() // since the last look at the log
+    {
+        std::vector<std::string> found;
+        const JsonValue log = stage.Do(R"({"do":"log"})");
+        for (auto& line : log.At("lines").List())
+            if (line.At("level").Text() == "error" || line.At("level").Text() == "exception")
+                found.push_back(line.At("text").Text());
+        return found;
+    }
+    int Blinking() // edits that the desktop hasn't acknowledged
+    {
+        int count = 0;
+        const JsonValue tree = stage.Do(R"({"do":"tree","root":"Model"})");
+        for (auto& child : tree.At("tree").List().at(0).At("children").List())
+            for (auto& component : child.At("components").List())
+                count += component.At("type").Text() == "ExecuteOp";
+        return count;
     }
     // What one sees where the line is.
     peers::Bytes Picture(const TestFolder& folder)
@@ -105,16 +124,15 @@ TEST_F(Tools, ALineBlinksUntilTheDesktopHasIt)
     const peers::Bytes strong = Picture(folder);
     Frames(20);
     const peers::Bytes weak = Picture(folder);
+    EXPECT_EQ(Blinking(), 1);
     EXPECT_NE(strong, weak);
     peer.Send({{{"cmd", "cancelwait"}, {"id", feedback->record["id"]}}, {}});
     peer.Flush();
-    peers::Bytes gone;
-    FramesUntil([&] {
-        Frames(10);
-        return std::exchange(gone, Picture(folder)) == gone;
-    });
+    EXPECT_TRUE(FramesUntil([&] { return Blinking() == 0; }));
+    const peers::Bytes gone = Picture(folder);
     EXPECT_NE(gone, strong);
     EXPECT_NE(gone, weak);
+    EXPECT_THAT(Errors(), testing::IsEmpty());
 }
 
 } // namespace
