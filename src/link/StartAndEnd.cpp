@@ -15,6 +15,8 @@
 #include "link/IToolSide.h"
 #include "link/LocalThreadConnection.h"
 #include "link/NetworkConn.h"
+#include "render/SkyboxPicker.h"
+#include "render/TableauChanger.h"
 
 using namespace engine;
 
@@ -73,6 +75,11 @@ void NetworkConn::OnStart()
             engine::Log::Error("No desktop can connect: port " + std::to_string(port) + ": " +
                                failure.what());
         }
+    });
+    SceneLoader::OneShotEvent([] { // once the person stands in the room
+        SkyboxPicker::LoadFromRegistry();
+        if (SkyboxPicker::AlwaysHideWarehouse())
+            TableauChanger::UpdateTableau(TableauChanger::Outside);
     });
     auto tools = Offered<IToolSide>();
     sends_positions_itself = !tools;
