@@ -107,7 +107,7 @@ ENGINE_TEMPLATE("Dialogs/In Progress", [](SceneObject& root) {
     auto back = AddRect(panel, "Back")->object->Add<RoundedPicture>();
     back->color = BUBBLE;
     back->radius = 30;
-    AddText(panel, "Text", "⌛ In progress", TEXT_SIZE, Align::MiddleCenter, {1, 0.8f, 0.35f, 1});
+    AddText(panel, "Text", "In progress…", TEXT_SIZE, Align::MiddleCenter, {1, 0.8f, 0.35f, 1});
     for (auto& graphic : root.Below<Graphic>())
         graphic->raycast_target = false;
 })
@@ -123,7 +123,7 @@ void BuildFirstScreenHint(SceneObject& root, const char* text)
 }
 } // namespace
 ENGINE_TEMPLATE("Dialogs/Touch Dialog", [](SceneObject& root) {
-    BuildFirstScreenHint(root, "Touch the dialog with the tip of your controller");
+    BuildFirstScreenHint(root, "Touch the dialog with your controller");
 })
 ENGINE_TEMPLATE("Dialogs/Use Trigger", [](SceneObject& root) {
     BuildFirstScreenHint(root, "Touch the dialog, then press the trigger");

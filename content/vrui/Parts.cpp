@@ -319,6 +319,7 @@ Ref<SliderWithText> AddSlider(Ref<RectTransform> parent, std::string name, std::
     slider->tints = PLAIN_TINTS;
     slider->min = min;
     slider->max = max;
+    slider->Set(default_value);
     whole->slider = slider;
 
     auto bubble = AddRect(slider->handle, "Bubble");
@@ -373,7 +374,7 @@ Ref<Text> AddBubble(Ref<RectTransform> rect, std::string text, Vector2 pivot)
     Shape<RoundedPanel>(rect, BUBBLE, ROUND, false);
     auto fit = rect->object->Add<FitToText>();
     fit->margin = {18, 10};
-    fit->longest_line = 560;
+    fit->longest_line = 640;
     auto words =
         AddText(rect, "Text", std::move(text), SMALL_SIZE, Align::MiddleCenter, TITLE_TEXT);
     words->raycast_target = false;

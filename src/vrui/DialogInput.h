@@ -1,6 +1,7 @@
 #pragma once
-// Where the events of dialogs come from beside the hands. A dialog brings out its keyboard once one
-// of these is running.
+// Where the events of dialogs come from. A dialog brings out its keyboard once a module is running.
+
+#include <functional>
 
 #include "engine/ui/Pointer.h"
 
@@ -10,15 +11,31 @@ public:
     void OnEnabled() override;
     void OnDisabled() override;
 };
-// With the headset on: dialogs raise all events themselves.
+// With the headset on, dialogs raise all events themselves.
 class PopupDialogInputModule : public DialogInputModule {};
 
-// Beside a headset that is put down: the desktop's mouse works on flat dialogs.
+// Beside a headset that has been put down: the desktop's mouse works the dialogs that the main
+// camera sees.
 class PopupVRInputModule : public DialogInputModule {
 public:
     engine::Ref<engine::SceneObject> enableRealMouseWhenGameObjectAlive;
+    void OnDisabled() override;
     void OnFrame() override;
+
+private:
+    void MoveTo(engine::Vector2 pixel);
+    void Press();
+    void Release();
+    engine::Pointer mouse;
 };
 BOOST_DESCRIBE_STRUCT(DialogInputModule, (engine::Component), ())
 BOOST_DESCRIBE_STRUCT(PopupDialogInputModule, (DialogInputModule), ())
 BOOST_DESCRIBE_STRUCT(PopupVRInputModule, (DialogInputModule), (enableRealMouseWhenGameObjectAlive))
+
+// Moves the pointer to that object, or to none: it leaves what no longer holds it, then enters the
+// rest from outside in, below `root`. Another pointer may hold some of them: they get no event.
+// Returns those that took notice of being entered.
+std::vector<engine::Ref<engine::SceneObject>>
+MoveHover(engine::Pointer& pointer, engine::Ref<engine::SceneObject> target,
+          engine::Ref<engine::SceneObject> root,
+          const std::function<bool(engine::Ref<engine::SceneObject>)>& held_by_other = {});

@@ -42,12 +42,6 @@ bool Beats(const Hit& a, const Hit& b)
     return rank(a) > rank(b);
 }
 
-Ref<SceneObject> ParentOf(Ref<SceneObject> child)
-{
-    auto parent = child->transform->Parent();
-    return parent ? parent->object : Ref<SceneObject>();
-}
-
 bool TellsByPulse(const SceneObject& entered)
 {
     if (auto control = entered.Get<Control>())
@@ -276,38 +270,17 @@ bool PopupDialogCanvas::HoveredByOther(const Track& track, Ref<SceneObject> cand
 bool PopupDialogCanvas::UpdateHoveringTarget(Track& track, Ref<SceneObject> new_target)
 {
     const auto pointer = track.pevent; // an event may end the track
-    auto& hovered = pointer->hovered;
     if (new_target == pointer->entered)
         return false;
+    const auto noticed = MoveHover(*pointer, new_target, object, [&](Ref<SceneObject> other) {
+        return HoveredByOther(track, other);
+    });
     track.current_hint = nullptr;
-    while (!hovered.empty()) {
-        const auto innermost = hovered.back();
-        if (innermost && new_target && new_target->transform->IsUnder(innermost->transform))
-            break;
-        hovered.pop_back();
-        if (innermost && !HoveredByOther(track, innermost))
-            Send(innermost, PointerEvent::Exit, *pointer);
-    }
-    pointer->entered = new_target;
-    if (!new_target)
-        return false;
-
-    const Ref<SceneObject> outermost = hovered.empty() ? object : hovered.back();
-    std::vector<Ref<SceneObject>> entering;
-    for (auto at = new_target; at && at != outermost; at = ParentOf(at))
-        entering.push_back(at);
-    bool usable = false;
-    for (auto at = entering.rbegin(); at != entering.rend() && *at; ++at) {
-        if (!HoveredByOther(track, *at) && Send(*at, PointerEvent::Enter, *pointer) && *at)
-            usable |= TellsByPulse(**at);
-        hovered.push_back(*at);
-    }
     if (new_target)
-        for (auto& hint : new_target->Above<HintInPopupDialog>()) {
-            track.current_hint = hint;
-            break;
-        }
-    return usable;
+        if (auto hints = new_target->Above<HintInPopupDialog>(); !hints.empty())
+            track.current_hint = hints.front();
+    return std::ranges::any_of(
+        noticed, [](const Ref<SceneObject>& one) { return one && TellsByPulse(*one); });
 }
 
 void PopupDialogCanvas::MouseMoveWithHint(Controller& ctrl)
@@ -515,8 +488,11 @@ void PopupDialogCanvas::KeepSelection()
 
 void PopupDialogCanvas::SetInitialSelection()
 {
-    if (initialSelection && Running())
-        Select(initialSelection->object);
+    if (!initialSelection || !Running())
+        return;
+    Select(initialSelection->object);
+    if (auto field = initialSelection.As<InputField>())
+        field->Focus(true); // shows its caret
 }
 void PopupDialogCanvas::Deselect()
 {

@@ -1,0 +1,129 @@
+#include "content/vrui/Parts.h"
+#include "engine/gpu/Window.h"
+#include "engine/physics/Physics.h"
+#include "vrui/DialogInput.h"
+#include "vrui/DialogsTest.h"
+
+using namespace engine;
+
+namespace {
+
+class Widgets : public DialogsTest {
+protected:
+    Widgets()
+    {
+        auto root = SceneObject::Create("Sample");
+        root->SetActive(false);
+        root->transform->SetLocalPosition({0, 1.3f, 0.5f});
+        panel = parts::BeginDialog(*root, {600, 400}, {.modal = true});
+        root->SetActive(true);
+        root->Get<PopupDialog>()->ShowDialog({});
+    }
+    Ref<RectTransform> panel;
+};
+
+} // namespace
+
+TEST_F(Widgets, ASliderShowsItsValueOnlyWhileItCanBeMoved)
+{
+    auto whole = parts::AddSlider(panel, "Slider", "Size", 1, 3, 1.5f);
+    parts::InMiddle(whole->transform.As<RectTransform>(), {500, 100});
+    whole->getShortText = [&] { return std::to_string(int(whole->value() * 10)); };
+    std::vector<float> told;
+    whole->onValueChanged.Add([&](float value) { told.push_back(value); });
+    Frames(2);
+    EXPECT_EQ(whole->defaultRtr->AnchorMin(), Vector2(0.25f, 0));
+    EXPECT_FALSE(whole->bulleGameObject->ActiveSelf());
+
+    const Vector3 middle = Middle(whole->slider->object);
+    TipAt(middle);
+    Frames(2);
+    EXPECT_EQ(whole->bulleText->text, "15");
+    Trigger(true);
+    Frames(2);
+    EXPECT_NEAR(whole->value(), 2, 0.01f);
+    TipAt(middle + Vector3(1, 0.2f, 0)); // far outside
+    Frames(2);
+    Trigger(false);
+    Frames(2);
+    EXPECT_EQ(told.back(), 3);
+    EXPECT_EQ(whole->bulleText->text, "30");
+
+    whole->slider->interactable = false;
+    whole->slider->max = whole->slider->min; // the mark stands in the middle
+    whole->UpdateSubcomponents();
+    EXPECT_EQ(whole->defaultRtr->AnchorMin(), Vector2(0.5f, 0));
+    EXPECT_NEAR(whole->labelText->color.a, 0.45f, 1e-4f);
+    EXPECT_FALSE(whole->fillImage->Enabled());
+    TipAt(middle);
+    Frames(2);
+    EXPECT_FALSE(whole->bulleGameObject->ActiveSelf());
+}
+
+TEST_F(Widgets, EverythingFollowsANewSizeInTheSameFrame)
+{
+    panel->SetLocalScale(Vector3(0.001f));
+    int moved = 0;
+    panel->object->Get<PopupDialogCanvas>()->onMovedOrResized = [&] { ++moved; };
+    auto inner = parts::AddRect(panel, "Inner");
+    auto outer = parts::InMiddle(parts::AddRect(panel, "Outer"), {100, 100});
+    auto parent_size = inner->object->Add<UpdateParentSize>();
+    parent_size->parentRtr = outer;
+    parent_size->extraWidth = 20;
+
+    panel->SetSize(0, 800);
+    auto box = panel->object->Get<BoxCollider>();
+    ASSERT_TRUE(box);
+    ExpectNear(box->size, {860, 460, 210}, 0.1f);
+    EXPECT_EQ(panel->Find("Panel")->LocalScale().x, 798);
+    EXPECT_EQ(outer->Area().width, 820);
+    EXPECT_EQ(moved, 1);
+    panel->SetSize(0, 800.2f);
+    EXPECT_EQ(outer->Area().width, 820); // too little to matter
+}
+
+TEST_F(Widgets, AHintStandsAtItsElement)
+{
+    auto button = parts::AddButton(panel, "Button", "Save");
+    parts::InMiddle(button->transform.As<RectTransform>(), {200, 80});
+    auto hint = parts::AddHint(button->object, "Stores all of it");
+    TipAt(Middle(button->object));
+    Frames(90); // hints wait a moment
+    auto shows = [](const std::string& words) {
+        for (auto& text : FindAll<Text>())
+            if (text->text == words)
+                return true;
+        return false;
+    };
+    EXPECT_TRUE(shows("Stores all of it"));
+    TipAt({1, 1, 0});
+    Frames(3);
+    EXPECT_FALSE(shows("Stores all of it"));
+
+    hint->override_hint = "Nothing to store";
+    auto bubble = hint->CreateHint(Hand());
+    EXPECT_TRUE(shows("Nothing to store"));
+    EXPECT_NEAR(bubble->transform->WorldScale().x, HintInPopupDialog::SCALE, 1e-7f);
+}
+
+TEST_F(Widgets, TheMouseWorksOnlyWhileItMay)
+{
+    auto button = parts::AddButton(panel, "Button", "Save");
+    int clicks = 0;
+    button->on_click.Add([&] { ++clicks; });
+    auto module = SceneObject::Create("Mouse")->Add<PopupVRInputModule>();
+    Frames();
+    auto click = [&] {
+        const auto camera = Camera::Main();
+        Vector2 pixel = camera->ToPixel(Middle(button->object));
+        pixel.y = float(camera->PixelHeight()) - pixel.y;
+        Window::Feed({.kind = WindowInput::MouseDown, .pixel = pixel});
+        Window::Feed({.kind = WindowInput::MouseUp, .pixel = pixel});
+        Frames(2);
+    };
+    click();
+    EXPECT_EQ(clicks, 0);
+    module->enableRealMouseWhenGameObjectAlive = SceneObject::Create("Headset is put down");
+    click();
+    EXPECT_EQ(clicks, 1);
+}
