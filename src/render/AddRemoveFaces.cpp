@@ -154,8 +154,10 @@ const std::vector<int>& AddRemoveFaces::GetPageSkipping(int page) const
 
 void AddRemoveFaces::Done()
 {
-    if (!removed_faces.empty())
+    const bool removed = !removed_faces.empty();
+    if (removed)
         Compact();
+    const int unchanged = cpu_valid_count_t;
 
     PendingUploads::Batch batch;
     int n = vertices.Count();
@@ -174,16 +176,30 @@ void AddRemoveFaces::Done()
         cpu_valid_count_t = 0;
     }
     HiddenRanges hidden = CollectHiddenRanges();
-    pages_skipping.clear();
+    const auto skipped_before = std::exchange(pages_skipping, {});
     page_upload_starts.resize(
         std::min(page_upload_starts.size(), std::size_t(cpu_valid_count_t >> PAGE_SHIFT)));
     SendTrianglePages(batch, hidden);
     cpu_valid_count_t = triangles.Count();
+    NoteChangesForColliders(unchanged, removed, skipped_before);
 
     sent_triangles = cpu_valid_count_t;
     sent_vertices = gpu_valid_count_v;
     batch.nonempty = triangles.Count() > 0;
     pending_actions.Add(std::move(batch));
+}
+
+void AddRemoveFaces::NoteChangesForColliders(int unchanged, bool removed,
+                                             const std::vector<std::vector<int>>& skipped_before)
+{
+    int from = removed || unchanged < triangles.Count() ? unchanged : INT_MAX;
+    static const std::vector<int> none;
+    for (int page = 0; page < triangles.PageCount() && page * PAGE_SIZE < from; ++page)
+        if (GetPageSkipping(page) !=
+            (page < int(skipped_before.size()) ? skipped_before[page] : none))
+            from = page * PAGE_SIZE;
+    if (from != INT_MAX)
+        mdata.Th_TrianglesChanged(from);
 }
 
 // Closes the gaps that removed faces leave. Between two of them lies a run of faces that stay; its
@@ -206,7 +222,6 @@ void AddRemoveFaces::Compact()
                     : GetIndicesBounds(face_infos.Item<0>(face_ids_in_order[write - 1])).second + 1;
     cpu_valid_count_t = std::min(cpu_valid_count_t, new_i);
     gpu_valid_count_v = std::min(gpu_valid_count_v, new_v);
-    colliders_changed_from = std::min(colliders_changed_from, new_i);
 
     struct Run {
         int old_v, shift; // its first vertex; how far its triangles move, to the left
@@ -362,7 +377,6 @@ void AddRemoveFaces::SendTrianglePages(PendingUploads::Batch& batch, const Hidde
             position += count;
             continue;
         }
-        colliders_changed_from = std::min(colliders_changed_from, page * PAGE_SIZE);
         std::vector<int> switches;
         if (found != hidden.end())
             switches.assign(found->second.begin(), found->second.end());

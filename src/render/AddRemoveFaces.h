@@ -12,6 +12,7 @@
 
 #include "render/GpuLayouts.h"
 #include "render/IAdder.h"
+#include "render/MeshColliderData.h"
 #include "render/PagedList.h"
 
 class AddRemoveFaces : public IAdder {
@@ -79,10 +80,7 @@ public:
 
     // A dashed edge lies on one of these faces, or did.
     std::atomic<bool> any_edge_visible_but_dashed = false;
-    // Triangles from here on may have changed since colliders were made from them. Whoever makes
-    // them sets it back to NO_CHANGE.
-    static constexpr int NO_CHANGE = std::numeric_limits<int>::max();
-    int colliders_changed_from = NO_CHANGE;
+    MeshColliderData mdata; // what nobody can walk through
 
 private:
     PagedList<CompactVertex, UV, UV, float, float, std::uint32_t>
@@ -112,6 +110,8 @@ private:
     std::atomic<int> sent_triangles = 0, sent_vertices = 0;
 
     void Compact();
+    void NoteChangesForColliders(int unchanged, bool removed,
+                                 const std::vector<std::vector<int>>& skipped_before);
     void SendVertexPages(PendingUploads::Batch& batch);
     void ComputePageBox(int page);
     BBox TotalBox() const;

@@ -75,6 +75,8 @@ struct ZozeRevezu::State {
     State();
     ~State();
 
+    std::vector<std::shared_ptr<MeshInfo>> FaceMeshes() const; // those fed so far
+
     // ZozeRevezu.cpp: bringing the GPU up to date
     void PreCull(ZozeRevezu& owner, engine::Camera& camera);
     void MainThreadFlushGeometry(ZozeRevezu& owner);

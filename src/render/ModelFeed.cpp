@@ -105,6 +105,13 @@ void ModelFeed::Th_FlushAfterAnimate()
     meshes->Th_Flush();
 }
 
+void ModelFeed::Th_PrepareMeshCollidersData()
+{
+    for (const auto& mesh : meshes->th_bigmeshes)
+        if (mesh->faces)
+            mesh->faces->mdata.Th_Prepare(*mesh->faces);
+}
+
 void ModelFeed::Th_SetEdgeColorByIndex(int index, Color color)
 {
     SetEdgeColorByIndex(std::uint8_t(index), color);

@@ -75,6 +75,8 @@ void ZozeRevezu::OnDestroyed()
         camera->Detach(Stage::BeforeTransparent, state->cmdbuf_transparent.Get());
         camera->Detach(Stage::AfterTransparent, state->cmdbuf_pseudoopaque.Get());
     }
+    for (const auto& mesh : state->FaceMeshes())
+        mesh->faces->mdata.Dispose();
     // The geometry may hold the feed longer; what belongs to the GPU goes now.
     state = std::make_unique<State>();
 }
@@ -288,6 +290,25 @@ std::optional<Bounds> ZozeRevezu::TryGetLocalBounds() const
     if (box.IsEmpty())
         return {};
     return Bounds(box.GetBBox());
+}
+
+std::vector<std::shared_ptr<MeshInfo>> ZozeRevezu::State::FaceMeshes() const
+{
+    std::lock_guard hold(meshes->updates_lock);
+    std::vector<std::shared_ptr<MeshInfo>> found;
+    for (const auto& mesh : meshes->th_bigmeshes)
+        if (mesh->faces)
+            found.push_back(mesh);
+    return found;
+}
+
+bool ZozeRevezu::ApplyMeshColliderData()
+{
+    bool all_prepared = true;
+    for (const auto& mesh : state->FaceMeshes())
+        all_prepared &= mesh->faces->mdata.Apply(meshCollidersPrefab, transform) !=
+                        MeshColliderData::EMustTryAgain;
+    return all_prepared;
 }
 
 void ZozeRevezu::SetAnimationMatrix(int animation_number, const Matrix4x4& matrix)

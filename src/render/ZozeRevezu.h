@@ -79,6 +79,9 @@ public:
 
     // --- contents ---
     std::optional<engine::Bounds> TryGetLocalBounds() const; // none: nothing to see
+    // What the geometry thread has prepared becomes colliders. False: some of it must be prepared
+    // first.
+    bool ApplyMeshColliderData();
     // Moves what has that animation number, 2 to 127; in the model's frame.
     void SetAnimationMatrix(int animation_number, const engine::Matrix4x4& matrix);
     static void SetEdgeColorByIndex(std::uint8_t index, engine::Color color); // any thread

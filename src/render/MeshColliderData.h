@@ -1,0 +1,60 @@
+#pragma once
+// The visible triangles of one big mesh as colliders. The geometry thread cuts them into pieces and
+// sorts each for searching, which takes the time; the main thread then only makes the objects. Of
+// pieces that haven't changed, it keeps them.
+
+#include <atomic>
+#include <limits>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "engine/scene/SceneObject.h"
+
+namespace engine {
+class CollisionTree;
+class MeshCollider;
+} // namespace engine
+class AddRemoveFaces;
+
+class MeshColliderData {
+public:
+    enum EApplyResult { EMustTryAgain = 0, ENoChanges = 1, EModified = 2 };
+    static constexpr int MOST_VERTICES = 65520; // of a piece
+
+    struct Piece { // shared corners count once
+        std::shared_ptr<const std::vector<engine::Vector3>> vertices;
+        std::shared_ptr<const std::vector<std::uint32_t>> indices;
+        std::shared_ptr<const engine::CollisionTree> tree; // of both; none: no triangle counts
+        int source_triangle_end = 0; // behind the last page of triangles that went into it
+        bool updated = false;        // since its collider was made
+    };
+
+    MeshColliderData();
+    ~MeshColliderData();
+
+    // --- geometry thread ---
+    void Th_TrianglesChanged(int from); // from that one on
+    void Th_Prepare(const AddRemoveFaces& faces);
+
+    // --- main thread ---
+    // Never waits: while the other thread is at work, it must try again.
+    EApplyResult Apply(engine::Ref<engine::SceneObject> meshCollidersPrefab,
+                       engine::Ref<engine::Transform> base_transform);
+    void Dispose(); // the objects go with the renderer's own
+
+    const std::vector<Piece>& Pieces() const { return pieces; } // while both threads stand still
+
+private:
+    enum class EState { Idle, MustPrepare, ReadyToApply };
+
+    std::mutex monitor; // guards the pieces and changes of the state
+    std::atomic<EState> state = EState::Idle;
+    std::atomic<bool> disposed = false;
+    std::vector<Piece> pieces;
+    int valid_count_t = 0; // geometry thread: the pieces hold the triangles below as they are
+
+    std::vector<engine::Ref<engine::MeshCollider>> mcolliders; // main thread: by piece, may be none
+
+    void BuildPieces(const AddRemoveFaces& faces);
+};

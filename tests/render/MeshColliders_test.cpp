@@ -1,0 +1,99 @@
+#include "core/RunTest.h"
+#include "engine/physics/Physics.h"
+#include "render/AddRemoveFaces.h"
+
+using namespace engine;
+
+namespace {
+
+class MeshColliders : public RunTest {
+protected:
+    // Squares of 1 m in a row, two triangles each; returns the id of the first.
+    int AddSquares(int count)
+    {
+        int first = 0;
+        for (int i = 0; i < count; i++, made++) {
+            const int v = faces.GetBaseVertex(), t = faces.GetBaseTriangles();
+            const float x = float(made % 1000), z = float(made / 1000);
+            for (Vector3 corner : {Vector3(0, 0, 0), {1, 0, 0}, {1, 0, 1}, {0, 0, 1}})
+                faces.AddVertex({corner + Vector3(x, 0, z), 0}, 0);
+            faces.AddTriangle(v, v + 1, v + 2, 0);
+            faces.AddTriangle(v, v + 2, v + 3, 0);
+            bool new_page;
+            const int id = faces.AddFace(v, t, new_page);
+            first = first ? first : id;
+        }
+        return first;
+    }
+    MeshColliderData::EApplyResult Update()
+    {
+        faces.Done();
+        faces.mdata.Th_Prepare(faces);
+        return faces.mdata.Apply(prefab, base->transform);
+    }
+    std::vector<std::uint64_t> Objects() const
+    {
+        std::vector<std::uint64_t> ids;
+        for (const auto& child : base->transform->Children())
+            ids.push_back(child->Id());
+        return ids;
+    }
+
+    AddRemoveFaces faces;
+    Ref<SceneObject> prefab = SceneObject::Create("Collider"), base = SceneObject::Create("Base");
+    int made = 0;
+};
+
+} // namespace
+
+TEST_F(MeshColliders, ShareCornersAndLeaveOutWhatHasNoArea)
+{
+    EXPECT_EQ(faces.mdata.Apply(prefab, base->transform), MeshColliderData::ENoChanges);
+    AddSquares(1);
+    faces.AddTriangle(0, 1, 1, 0);
+    EXPECT_EQ(Update(), MeshColliderData::EModified);
+    ASSERT_EQ(faces.mdata.Pieces().size(), 1u);
+    EXPECT_EQ(faces.mdata.Pieces()[0].vertices->size(), 4u);
+    EXPECT_EQ(faces.mdata.Pieces()[0].indices->size(), 6u);
+    EXPECT_EQ(faces.mdata.Apply(prefab, base->transform), MeshColliderData::ENoChanges);
+}
+
+TEST_F(MeshColliders, KeepTheObjectsOfPiecesThatStayAsTheyWere)
+{
+    const int first = AddSquares(100000);
+    Update();
+    const auto before = Objects();
+    ASSERT_GT(before.size(), 2u);
+    for (const auto& piece : faces.mdata.Pieces())
+        EXPECT_LE(piece.vertices->size(), std::size_t(MeshColliderData::MOST_VERTICES));
+
+    AddSquares(20000);
+    Update();
+    auto after = Objects();
+    EXPECT_TRUE(std::equal(before.begin(), before.end() - 1, after.begin()));
+    EXPECT_NE(after[before.size() - 1], before.back());
+
+    // A hidden face that stays hidden is no change.
+    faces.HideTemporarily(first);
+    EXPECT_EQ(Update(), MeshColliderData::EModified);
+    EXPECT_EQ(Update(), MeshColliderData::ENoChanges);
+
+    for (int i = 0; i < made; i++)
+        faces.Remove(first + i);
+    EXPECT_EQ(Update(), MeshColliderData::EModified);
+    EXPECT_TRUE(Objects().empty());
+}
+
+TEST_F(MeshColliders, AChangeWhilePreparedDataWaitsSendsThemBack)
+{
+    AddSquares(1);
+    faces.Done();
+    faces.mdata.Th_Prepare(faces);
+    AddSquares(1);
+    faces.Done();
+    EXPECT_EQ(faces.mdata.Apply(prefab, base->transform), MeshColliderData::EMustTryAgain);
+    EXPECT_EQ(Update(), MeshColliderData::EModified);
+    faces.mdata.Dispose();
+    AddSquares(1);
+    EXPECT_EQ(Update(), MeshColliderData::ENoChanges);
+}
