@@ -28,4 +28,8 @@ enum OverlayId {
     OV_SNAP_ICON = 1070,  // seven, by kind
     OV_SNAP_ICON_IN_GROUP = 1080,
     OV_GROUP_FRAMES = 1090, // groups, components
+    OV_LINE_TOOL = 1100,
+    OV_LINE_TOOL_ACTIVE,
+    OV_PUSH_PULL_TOOL,
+    OV_PUSH_PULL_ON_FACE,
 };

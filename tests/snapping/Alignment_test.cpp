@@ -8,8 +8,9 @@ namespace {
 
 class AlignmentTest : public SnapTest {
 protected:
-    AlignmentTest()
+    void SetUp() override
     {
+        SnapTest::SetUp();
         PlaceModel(1);
         Root().SetAxesTransform({});
     }

@@ -14,6 +14,7 @@
 #include "engine/gpu/Camera.h"
 #include "engine/platform/Net.h"
 #include "geometry/GeomBkgndThread.h"
+#include "geometry/ModelTest.h"
 #include "link/IUserSide.h"
 #include "link/NetworkConn.h"
 #include "peers/Models.h"
@@ -73,7 +74,7 @@ struct SnapTestRooms : IUserSide, IStartupSteps {
 
 class SnapTest : public RunTest {
 protected:
-    SnapTest()
+    void SetUp() override // so that the toolbox gets the tools of a derived fixture
     {
         using namespace engine;
         rooms.make_toolbox = [this] { MakeToolbox(); };
@@ -83,6 +84,7 @@ protected:
         Scenes::Load("Scene 1");
         Frames(4);
     }
+    void TearDown() override { EXPECT_EQ(log.Exceptions(), std::vector<std::string>()); }
     ~SnapTest() override
     {
         using namespace engine;
@@ -173,6 +175,7 @@ protected:
         return SnappingTool::FindClosest(Hand(), ignore, place);
     }
 
+    LogNotes log;
     TestManager* manager = nullptr;
     SnapTestRooms rooms;
     peers::Peer peer;

@@ -73,7 +73,9 @@ ToolBase::NumberRecognized T_Pencil::NumberListener()
 
 void T_Pencil::OnNumbersRecognized(char op, double value)
 {
-    fixed_distance = ApplyNumber(op, current_distance, value);
+    const double typed = ApplyNumber(op, current_distance, value);
+    if (std::isfinite(typed))
+        fixed_distance = typed;
 }
 
 // A hand trembles, and the start may have snapped away from it. So the same spot in the room is the

@@ -27,9 +27,10 @@ public:
     void HandleDrag(Controller& follow_ctrl, engine::Ref<Controller> other_ctrl) override;
     std::vector<PopupMenuItem> ToolMenuCommands(Controller& ctrl) override;
 
+    void OnNumbersRecognized(char op, double value);
+
 private:
     void StartPencil(Pick closest, engine::Vector3 hand);
-    void OnNumbersRecognized(char op, double value);
     NumberRecognized NumberListener();
     bool IsBackAtStart(const Controller& ctrl, const Select& closest) const;
     void Forget(); // picks hold on to the model

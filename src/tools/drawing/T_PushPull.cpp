@@ -129,7 +129,9 @@ ToolBase::NumberRecognized T_PushPull::NumberListener()
 
 void T_PushPull::OnNumbersRecognized(char op, double value)
 {
-    fixed_distance = ApplyNumber(op, current_distance, value);
+    const double typed = ApplyNumber(op, current_distance, value);
+    if (std::isfinite(typed))
+        fixed_distance = typed;
 }
 
 // ── Dragging ──

@@ -148,6 +148,7 @@ public:
                            bool all_hints_disabled = false, const std::string& touchpad_hint = {},
                            const std::string& joystick_hint = {},
                            Controller::CreateCustomHint create_custom_hint = {});
+    static const Hints& CurrentHints(const Controller& controller); // as set in this frame
     static bool ShouldShowMenuButton(Controller& controller);
     static ETouchpadHighlight IsCurrentlyTracking(Controller& controller);
 

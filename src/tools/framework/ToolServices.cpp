@@ -88,6 +88,10 @@ ETouchpadHighlight ToolBase::IsCurrentlyTracking(Controller& controller)
     return tool ? tool->TouchpadHighlight(controller) : ETouchpadHighlight::MenuIcon;
 }
 
+const ToolBase::Hints& ToolBase::CurrentHints(const Controller& controller)
+{
+    return controller.GetAdditionalData(services->custom_hint);
+}
 void ToolBase::SendCustomHint(Controller& controller)
 {
     const Hints& own = controller.GetAdditionalData(services->custom_hint);

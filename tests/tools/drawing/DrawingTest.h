@@ -1,0 +1,53 @@
+#pragma once
+// Both hands hold one tool, and a desktop notes the edits.
+
+#include <thread>
+
+#include "snapping/SnapTest.h"
+
+template <class Tool>
+class DrawingTest : public SnapTest {
+protected:
+    void AddTools(engine::SceneObject& icon) override
+    {
+        tool = icon.Add<Tool>();
+        Prepare(*tool);
+    }
+    virtual void Prepare(Tool&) {}
+
+    // The hint at the right hand's trigger.
+    std::string Hint() { return ToolBase::CurrentHints(Hand()).hint; }
+    void Hold(Vector3d place, int frames = 3) // so that the searches have answered
+    {
+        MoveTo(place);
+        SettledFrames(frames);
+    }
+    void Click()
+    {
+        Trigger(true);
+        SettledFrames(2);
+        Trigger(false);
+        SettledFrames(2);
+    }
+    bool InUse() { return ToolBase::CurrentlyUsingSomeTool(); }
+
+    // The records of the next edit, without the feedback that ends it; empty when none comes.
+    std::vector<peers::Json> Edit(int frames = 200)
+    {
+        std::vector<peers::Json> edit;
+        for (int i = 0; i < frames; ++i) {
+            Frames(1);
+            for (const auto& frame : peer.Received()) {
+                const std::string cmd = frame.record.at("cmd");
+                if (cmd == "feedback")
+                    return edit;
+                if (cmd != "pos" && cmd != "stat" && cmd != "selection" && cmd != "fcache")
+                    edit.push_back(frame.record);
+            }
+            std::this_thread::sleep_for(std::chrono::milliseconds(1)); // it is on its way
+        }
+        return {};
+    }
+
+    engine::Ref<Tool> tool;
+};

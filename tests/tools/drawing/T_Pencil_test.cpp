@@ -1,0 +1,143 @@
+#include "tools/drawing/T_Pencil.h"
+
+#include <future>
+
+#include "tools/drawing/DrawingTest.h"
+
+using namespace engine;
+using peers::Json;
+
+ENGINE_SCENE("Scene 1", BuildSnapTestScene)
+
+namespace {
+
+class PencilTest : public DrawingTest<T_Pencil> {
+protected:
+    PencilTest() { T_Pencil::got_msg_found_faces() = false; }
+    void Prepare(T_Pencil& pencil) override
+    {
+        pencil.pencilActivePrefab = selection().tinySpherePrefab;
+    }
+};
+
+void ExpectEdge(const std::vector<Json>& edit, std::array<double, 3> v1, std::array<double, 3> v2)
+{
+    const auto edge = std::find_if(edit.begin(), edit.end(), [](const Json& record) {
+        return record["cmd"] == "edit_add_edge";
+    });
+    ASSERT_NE(edge, edit.end());
+    for (size_t i = 0; i < 3; ++i) {
+        EXPECT_NEAR((*edge)["v1"][i].get<double>(), v1[i], 1e-9) << i;
+        EXPECT_NEAR((*edge)["v2"][i].get<double>(), v2[i], 1e-9) << i;
+    }
+}
+
+} // namespace
+
+TEST_F(PencilTest, ALineReachesTheDesktop)
+{
+    Load(peers::MakeBox());
+    Hold({0.3, -0.008, -0.006});
+    EXPECT_EQ(Hint(), "line from edge");
+    Hold({0.005, 0.003, -0.004});
+    EXPECT_EQ(Hint(), "line from vertex");
+    Trigger(true);
+    SettledFrames(2);
+    EXPECT_EQ(Hint(), "stop drawing");
+    Hold({-0.503, 0.002, 0.001}, 60);
+    EXPECT_EQ(Hint(), "draw line");
+    Trigger(false);
+    const auto edit = Edit();
+    ASSERT_FALSE(edit.empty());
+    ExpectEdge(edit, {0, 0, 0}, {-19.68503937007874, 0, 0});
+    EXPECT_EQ(edit.back().dump(), R"({"cmd":"apply","op_name":"Line","selected":0})");
+}
+
+TEST_F(PencilTest, AlignmentsWithTouchedPointsAddUp)
+{
+    for (bool rests : {true, false}) {
+        Load(peers::MakeBox());
+        if (rests)
+            Hold({-0.617, 0, -0.8}, 30);
+        Hold({0, 0, 0});
+        Trigger(true);
+        SettledFrames(2);
+        Hold({-0.613, 0.004, 0.002}, 60);
+        Trigger(false);
+        ExpectEdge(Edit(), {0, 0, 0}, {rests ? -24.291338582677167 : -24.015748031496063, 0, 0});
+        tool->Cancel();
+    }
+}
+
+TEST_F(PencilTest, AClickOnTheSameSpotEndsTheChain)
+{
+    Load(peers::MakeBox());
+    Hold({0.012, 0.008, -0.009}); // snaps away from the hand
+    Click();
+    EXPECT_TRUE(InUse());
+    Hold({0.02, 0.012, -0.012});
+    EXPECT_EQ(Hint(), "stop drawing");
+    Click();
+    EXPECT_FALSE(InUse());
+    EXPECT_TRUE(Edit(30).empty());
+}
+
+TEST_F(PencilTest, ALineAlongAnEdgeEndsTheChainAndOneIntoTheOpenGoesOn)
+{
+    Load(peers::MakeBox());
+    Hold({0, 0, 0});
+    Click();
+    Hold({1, 0, 0});
+    Click();
+    ExpectEdge(Edit(), {0, 0, 0}, {39.37007874015748, 0, 0});
+    EXPECT_FALSE(InUse());
+
+    Hold({0, 0, 0});
+    Click();
+    Hold({-0.5, 0, 0});
+    Click();
+    ExpectEdge(Edit(), {0, 0, 0}, {-19.68503937007874, 0, 0});
+    EXPECT_TRUE(InUse());
+    Hold({-0.5, 0.3, 0});
+    EXPECT_EQ(Hint().substr(0, 16), "continue drawing");
+    peer.Send({{{"cmd", "found_faces"}}, {}});
+    EXPECT_TRUE(FramesUntil([&] { return !InUse(); }));
+}
+
+TEST_F(PencilTest, ATypedLengthHolds)
+{
+    Load(peers::MakeBox());
+    Hold({0, 0, 0});
+    Click();
+    Hold({-0.5, 0, 0});
+    tool->OnNumbersRecognized(' ', 2);
+    Hold({-0.4, 0, 0});
+    tool->OnNumbersRecognized('*', 1e308); // no length: the last one stays
+    tool->OnNumbersRecognized('*', 1e308);
+    Hold({-0.3, 0, 0});
+    Click();
+    ExpectEdge(Edit(), {0, 0, 0}, {-78.74015748031496, 0, 0});
+}
+
+TEST_F(PencilTest, ABusyModelKeepsNoFrameWaiting)
+{
+    Load(peers::MakeBox());
+    Hold({1.005, 1.003, 0.996}); // no point on the axes
+    ASSERT_EQ(Hint(), "line from vertex");
+    std::promise<void> taken, free;
+    std::thread writer([&] {
+        std::unique_lock hold(Root().geometry->updates_rwlock);
+        taken.set_value();
+        free.get_future().wait();
+    });
+    taken.get_future().wait();
+    for (int frame = 1; frame <= 72; ++frame) {
+        SettledFrames(1);
+        if (frame >= 3)
+            EXPECT_EQ(Hint(), "line") << frame;
+    }
+    free.set_value();
+    writer.join();
+    SettledFrames(2);
+    EXPECT_EQ(Hint(), "line from vertex");
+}

@@ -1,0 +1,97 @@
+#include "tools/drawing/T_PushPull.h"
+
+#include <future>
+
+#include "tools/drawing/DrawingTest.h"
+
+using namespace engine;
+using peers::Json;
+
+namespace {
+
+class PushPullTest : public DrawingTest<T_PushPull> {
+protected:
+    void Prepare(T_PushPull& push_pull) override
+    {
+        push_pull.pushPull2 = selection().crossPointerPrefab;
+        push_pull.newBorderMat = push_pull.newSummitMat = selection().looks.defaultMaterial;
+    }
+    // Presses there, and lets go there.
+    Json Pull(Vector3d from, Vector3d to, const std::function<void()>& meanwhile = {})
+    {
+        Hold(from);
+        Trigger(true);
+        SettledFrames(2);
+        Hold(to, 60);
+        if (meanwhile) {
+            meanwhile();
+            SettledFrames(3);
+        }
+        Trigger(false);
+        for (const Json& record : Edit())
+            if (record["cmd"] == "edit_push_pull")
+                return record;
+        return {};
+    }
+};
+
+} // namespace
+
+TEST_F(PushPullTest, AFaceIsPulled)
+{
+    Load(peers::MakeBox());
+    Hold({0.5, 1.005, 0.5});
+    EXPECT_EQ(Hint(), "push/pull");
+    const Json push = Pull({0.5, 1.005, 0.5}, {0.5, 1.313, 0.5});
+    EXPECT_EQ(push["id"], 22);
+    EXPECT_NEAR(push["distance"].get<double>(), 12.204724409448819, 1e-9); // 31 cm
+    EXPECT_EQ(push["copy"], 0);
+}
+
+TEST_F(PushPullTest, AHeightSnappedToIsExactAndATypedOneHolds)
+{
+    Load(peers::MakeBox());
+    EXPECT_NEAR(Pull({0.5, 1.005, 0.5}, {-0.617, 1.2345, -0.8})["distance"].get<double>(),
+                9.23228346456693, 1e-9);
+    Load(peers::MakeBox());
+    EXPECT_NEAR(Pull({0.5, 1.005, 0.5}, {0.5, 0.8, 0.5},
+                     [&] { tool->OnNumbersRecognized(' ', 0.3); })["distance"]
+                    .get<double>(),
+                -11.811023622047244, 1e-9);
+}
+
+TEST_F(PushPullTest, KeepsTheFacesIdOverAnUpdate)
+{
+    const auto model = peers::MakeBox();
+    Load(model);
+    const Json push = Pull({0.5, 1.005, 0.5}, {0.5, 1.313, 0.5}, [&] {
+        const auto before = Root().geometry->current_ggeom()->RenderedGeometries();
+        for (auto& frame : model.AsUpdate(0))
+            peer.Send(frame);
+        EXPECT_TRUE(FramesUntil([&] {
+            return Root().geometry->current_ggeom()->RenderedGeometries() != before &&
+                   Hub().model_is_updating == false;
+        }));
+    });
+    EXPECT_EQ(push["id"], 22);
+}
+
+TEST_F(PushPullTest, ABusyModelKeepsNoFrameWaiting)
+{
+    Load(peers::MakeBox());
+    Hold({0.5, 1.005, 0.5});
+    ASSERT_EQ(Hint(), "push/pull");
+    std::promise<void> taken, free;
+    std::thread writer([&] {
+        std::unique_lock hold(Root().geometry->updates_rwlock);
+        taken.set_value();
+        free.get_future().wait();
+    });
+    taken.get_future().wait();
+    SettledFrames(20);
+    EXPECT_EQ(Hint(), "");
+    free.set_value();
+    writer.join();
+    SettledFrames(2);
+    EXPECT_EQ(Hint(), "push/pull");
+}
