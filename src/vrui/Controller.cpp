@@ -94,6 +94,14 @@ void Controller::_Initialize(int index)
         hotspot = SceneObject::Create("HotSpot", transform)->transform;
     overlapping_trackers.clear();
     ResetVelocityEstimates();
+    if (!is_tracking_active)
+        ShowModel(false); // nobody knows yet where it is
+}
+
+void Controller::ShowModel(bool visible)
+{
+    if (auto model = transform->Find("Model"))
+        model->object->SetActive(visible);
 }
 
 // --- Model and state
@@ -153,7 +161,8 @@ void Controller::ReadControllerState()
             previous = Pose{current_position, current_rotation};
         else
             bitmask_buttons_down = 0;
-        is_tracking_active = true;
+        if (!std::exchange(is_tracking_active, true))
+            ShowModel(true);
     } else {
         LoseTracking();
     }

@@ -145,6 +145,7 @@ private:
         engine::Ref<engine::Text> tobj;
     };
 
+    void ShowModel(bool visible);
     void LoseTracking();
     bool DecideTrigger();
     void UpdateTrackingSmoothMovements(const std::optional<Pose>& previous);

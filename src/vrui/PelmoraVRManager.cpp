@@ -3,6 +3,7 @@
 #include "engine/frame/Frame.h"
 #include "engine/scene/Template.h"
 #include "engine/xr/Xr.h"
+#include "vrui/CameraDefaultKeys.h"
 #include "vrui/Controller.h"
 #include "vrui/Pelmora.h"
 
@@ -245,10 +246,11 @@ Vector2 Pelmora_UnityXRManager::GetPlayAreaSize() const
 
 Pelmora_MissingManager::Pelmora_MissingManager()
 {
-    auto camera = Camera::Main();
     Ref<SceneObject> head;
-    if (camera) {
+    if (auto camera = Camera::Main()) {
         head = camera->object;
+        if (head->transform->LocalPosition() == Vector3(0)) // nobody has placed it
+            head->transform->SetLocalPosition({0, 1.6f, 0});
     } else {
         head = SceneObject::Create("MissingVR");
         head->tag = "MainCamera";
@@ -256,7 +258,10 @@ Pelmora_MissingManager::Pelmora_MissingManager()
         head->transform->SetLocalPosition({-0.2642838f, 0.9111297f, 1.138175f});
         head->transform->SetLocalRotation(Euler({9.576f, 166.8f, 0}));
     }
+    head->Add<CameraDefaultKeys>();
     head_transform = camerarig_transform = head->transform;
+    for (auto& driver : FindAll<PoseDriver>()) // no hands without a headset
+        driver->object->SetActive(false);
 }
 bool Pelmora_MissingManager::GetControllerTransforms(Ref<SceneObject>&, Ref<SceneObject>&)
 {

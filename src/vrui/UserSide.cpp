@@ -15,6 +15,10 @@ void UserSide::OnCreated()
 {
     Offer<IUserSide>(this);
 }
+void UserSide::OnStart()
+{
+    Pelmora::_EnsureStarted(); // hands, or keyboard and mouse, work from the first scene on
+}
 void UserSide::OnDestroyed()
 {
     TakeBack<IUserSide>(this);

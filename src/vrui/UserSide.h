@@ -26,6 +26,7 @@ public:
     bool AutoShowCloudModel() override;
 
     void OnCreated() override;
+    void OnStart() override;
     void OnDestroyed() override;
 
 private:
