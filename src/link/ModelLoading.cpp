@@ -21,6 +21,7 @@
 #include "model/INavigationSide.h"
 #include "render/Materials.h"
 #include "render/VSM_Quorvane.h"
+#include "render/VideoMaterials.h"
 #include "render/ZozeRevezu.h"
 
 using namespace engine;
@@ -79,6 +80,9 @@ void NetworkConn::FillLoadingSlots()
     });
     fill("pbrmat", [](NetworkConn& hub, const Inbound& in) {
         hub.model->materials->ImportPBRMaterial(in.record);
+    });
+    fill("material_video", [](NetworkConn&, const Inbound& in) {
+        SceneLoader::Get<VideoMaterials>()->ImportMaterialVideo(in.record);
     });
     fill("select_mat", [](NetworkConn& hub, const Inbound& in) {
         hub.model->materials->TryReplaceMaterialByName(in.record.name);

@@ -16,6 +16,7 @@
 #include "link/LocalThreadConnection.h"
 #include "link/NetworkConn.h"
 #include "render/SkyboxPicker.h"
+#include "render/VideoMaterials.h"
 #include "render/TableauChanger.h"
 
 using namespace engine;
@@ -123,6 +124,7 @@ void NetworkConn::AtQuit()
         model->SavePositionInExistingModel();
     listener.reset();
     CloseConnections();
+    SceneLoader::Get<VideoMaterials>()->RemoveTempFiles();
 }
 
 // --- Starting

@@ -2,6 +2,7 @@
 // A rendered model whose materials come from the table, as the desktop's records fill it.
 
 #include <algorithm>
+#include <future>
 
 #include "core/Offered.h"
 #include "geometry/HSMaterial.h"

@@ -194,7 +194,12 @@ void VideoPlayer::Play()
     film = std::make_shared<Film>();
     film->thread = StartThread(
         "video", [this, film = film.get(), file = file, loop = loop, start = Clock::FrameTime()] {
-            film->Run(file, loop, start, [this] { on_prepared(); }); // Stop waits for this thread
+            try {
+                film->Run(file, loop, start, [this] { on_prepared(); });
+            } catch (...) {
+                on_failed();
+                throw;
+            } // Stop waits for this thread
         });
 }
 
@@ -236,7 +241,7 @@ void VideoPlayer::OnDisabled()
     Stop();
 }
 
-BOOST_DESCRIBE_STRUCT(VideoPlayer, (Component), (file, loop, on_prepared))
+BOOST_DESCRIBE_STRUCT(VideoPlayer, (Component), (file, loop, on_prepared, on_failed))
 ENGINE_COMPONENT(VideoPlayer)
 
 } // namespace engine

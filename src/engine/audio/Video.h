@@ -16,6 +16,7 @@ public:
     void Stop();                  // the picture stays
     Ref<Texture> Picture() const; // the one that belongs to this time; none before the first
     Event<> on_prepared;          // any thread: the first picture is there
+    Event<> on_failed;            // any thread: no more pictures will come
     void OnFrame() override;
     void OnDisabled() override;
 
