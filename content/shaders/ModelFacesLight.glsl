@@ -13,18 +13,20 @@ float from_probe(vec4 a, vec4 b, float c, vec3 n)
            b.w * n.z * n.x + c * (n.x * n.x - n.y * n.y);
 }
 
-// Corners are darker: of 20 places around the pixel, how many lie in front of it, but near.
+// Corners are darker: of 20 places around the pixel, how many lie in front of this surface, but near.
 float not_occluded()
 {
     if (MFastSSAOScreenInfo.x <= 0.0)
         return 1.0;
     float here = distance(world, e_camera_position);
+    vec2 slope = vec2(dFdx(1.0 / here), dFdy(1.0 / here)); // even over a plane
     vec2 at = gl_FragCoord.xy * e_target_size.zw;
     float hidden = 0.0;
     for (int i = 0; i < 20; i++) {
-        vec2 there = at + MFastSSAOSamples[i].xy * e_target_size.zw * 4.0;
-        float depth = textureLod(MCameraDepthTextureF, there, 0.0).r;
-        float nearer = (here - depth) / (here * MFastSSAOScreenInfo.y * 40.0);
+        vec2 step = MFastSSAOSamples[i].xy * 4.0;
+        float depth = textureLod(MCameraDepthTextureF, at + step * e_target_size.zw, 0.0).r;
+        float surface = 1.0 / max(1.0 / here + dot(slope, step), 1e-6);
+        float nearer = (surface - depth) / (here * MFastSSAOScreenInfo.y * 40.0);
         hidden += smoothstep(0.1, 0.5, nearer) * (1.0 - smoothstep(4.0, 12.0, nearer));
     }
     return 1.0 - MFastSSAOScreenInfo.x * hidden / 20.0;
