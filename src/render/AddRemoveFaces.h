@@ -56,6 +56,7 @@ public:
     std::uint32_t GetPackedInfoForRandomVertexOfFace(int face_id) const;
     int RemovedFacesCount() const { return int(removed_faces.size()); }
     std::pair<int, int> GetIndicesBounds(const FaceInfo& face) const; // lowest and highest vertex
+    void Compact(); // closes the gaps of removed faces; Done does so first
 
     // --- IAdder ---
     void Remove(int face_id) override;
@@ -109,7 +110,6 @@ private:
     PendingUploads pending_actions;
     std::atomic<int> sent_triangles = 0, sent_vertices = 0;
 
-    void Compact();
     void NoteChangesForColliders(int unchanged, bool removed,
                                  const std::vector<std::vector<int>>& skipped_before);
     void SendVertexPages(PendingUploads::Batch& batch);

@@ -531,7 +531,8 @@ Ref<Light> ZozeRevezu::GetMainLight()
     for (Ref<Light> light : FindAll<Light>())
         if (light->Running() && (!main_light || light->intensity > main_light->intensity))
             main_light = light;
-    if (!main_light)
+    static bool said = false; // a model that moves asks every frame
+    if (!main_light && !std::exchange(said, true))
         Log::Info("ZozeRevezu: main light not found!");
     return main_light;
 }
