@@ -12,8 +12,9 @@ namespace {
 constexpr int LARGEST_TEXTURE = 16384;
 constexpr int EXACT_HIT = 1000000; // in the sorting order: beats every hit by tolerance
 // A fingertip of tolerance, in pixels. The first is the exact place.
-constexpr std::array<std::pair<float, float>, 5> SCREEN_DELTAS{
-    {{0, 0}, {0, 15}, {0, -15}, {25, 0}, {-25, 0}}};
+constexpr std::array<Vector2, 5> SCREEN_DELTAS{Vector2(0, 0), Vector2(0, 15), Vector2(0, -15),
+                                               Vector2(25, 0), Vector2(-25, 0)};
+constexpr Vector2 REACH(25, 15);
 
 int ToPixels(float size)
 {
@@ -58,6 +59,7 @@ Ref<RectTransform> DialogRenderer::Rectangle() const
 void DialogRenderer::PrepareForRendering(float new_pixels_per_unit)
 {
     pixels_per_unit = new_pixels_per_unit;
+    canvas = object->Get<Canvas>();
     auto eye = transform->Find("Ortho Camera");
     if (!eye)
         eye = SceneObject::Create("Ortho Camera", transform)->transform;
@@ -68,12 +70,15 @@ void DialogRenderer::PrepareForRendering(float new_pixels_per_unit)
     ortho_camera->orthographic = true;
     ortho_camera->near_plane = -10;
     ortho_camera->far_plane = 10;
+    fitted_version = 0;
     FitCamera();
 }
 
 // A dialog grows under the hand that pulls at its corner, and its pixels with it.
 void DialogRenderer::FitCamera()
 {
+    if (std::exchange(fitted_version, transform->WorldVersion()) == transform->WorldVersion())
+        return;
     const Rect area = Rectangle()->Area();
     const float half_height = glm::length(transform->VectorToWorld({0, area.height / 2, 0}));
     const Vector4 fit(area.width, area.height, half_height, pixels_per_unit);
@@ -97,53 +102,86 @@ Vector2 DialogRenderer::ScreenPoint(Vector3 world_position) const
     return Vector2(local.x - area.x, local.y - area.y) * pixels_per_unit;
 }
 
+void DialogRenderer::Look(Seen& seen, uint64_t version) const
+{
+    seen.version = version;
+    const Matrix4x4 way = transform->WorldToLocal() * seen.rectangle->LocalToWorld();
+    constexpr float LEVEL = 1e-4f;
+    seen.tilted = std::abs(way[0].y) > LEVEL || std::abs(way[0].z) > LEVEL ||
+                  std::abs(way[1].x) > LEVEL || std::abs(way[1].z) > LEVEL;
+    const auto corners = seen.rectangle->Corners();
+    const Vector2 one(way * Vector4(corners[0], 1)), other(way * Vector4(corners[2], 1));
+    seen.min = glm::min(one, other);
+    seen.max = glm::max(one, other);
+}
+
+// The point of the canvas that the graphic has straight behind it, or before it.
+bool DialogRenderer::Holds(const Seen& seen, Vector2 point) const
+{
+    if (!seen.tilted)
+        return point.x >= seen.min.x && point.y >= seen.min.y && point.x <= seen.max.x &&
+               point.y <= seen.max.y;
+    const Matrix4x4 way = seen.rectangle->WorldToLocal() * transform->LocalToWorld();
+    const Vector3 from(way * Vector4(point, 0, 1)), ahead(way[2]);
+    if (ahead.z == 0)
+        return false;
+    const Vector3 at = from - ahead * (from.z / ahead.z);
+    const Rect area = seen.rectangle->Area();
+    return at.x >= area.x && at.y >= area.y && at.x <= area.x + area.width &&
+           at.y <= area.y + area.height;
+}
+
 void DialogRenderer::CustomRaycast(Vector3 world_position, std::vector<Hit>& results)
 {
-    auto canvas = object->Get<Canvas>();
     if (!canvas || !ortho_camera)
         return;
     FitCamera();
     const Vector2 pixel = ScreenPoint(world_position);
-    const Vector3 ahead = transform->Forward();
-    const Vector3 right = transform->VectorToWorld({1 / pixels_per_unit, 0, 0});
-    const Vector3 up = transform->VectorToWorld({0, 1 / pixels_per_unit, 0});
-    for (const auto& graphic : canvas->Graphics()) {
-        if (!graphic->raycast_target)
+    const Vector2 tip(transform->PointToLocal(world_position));
+    const Vector2 lowest = tip - REACH / pixels_per_unit, highest = tip + REACH / pixels_per_unit;
+    const uint64_t own_version = transform->WorldVersion();
+    const auto& present = canvas->Graphics();
+    const size_t count = present.size();
+    graphics.resize(count);
+    const Ref<Graphic>* graphic = present.data();
+    Seen* seen = graphics.data();
+    for (size_t i = 0; i < count; ++i, ++graphic, ++seen) {
+        if (seen->graphic != graphic->Id())
+            *seen = {graphic->Id(), dynamic_cast<RectTransform*>(&*(*graphic)->transform)};
+        if (!seen->rectangle)
             continue;
-        const auto* place = dynamic_cast<const RectTransform*>(&*graphic->transform);
-        if (!place)
+        // Versions only rise, so the later one tells of both.
+        const uint64_t version = std::max(seen->rectangle->WorldVersion(), own_version);
+        if (seen->version != version)
+            Look(*seen, version);
+        if (!seen->tilted && (highest.x < seen->min.x || highest.y < seen->min.y ||
+                              lowest.x > seen->max.x || lowest.y > seen->max.y))
             continue;
-        // Straight ahead, to the graphic's own plane.
-        const Matrix4x4& to_local = place->WorldToLocal();
-        const Vector3 tip(to_local * Vector4(world_position, 1));
-        const Vector3 way(to_local * Vector4(ahead, 0));
-        if (way.z == 0)
+        AddHit(*seen, **graphic, tip, pixel, results);
+    }
+}
+
+void DialogRenderer::AddHit(const Seen& seen, const Graphic& graphic, Vector2 tip, Vector2 pixel,
+                            std::vector<Hit>& results) const
+{
+    if (!graphic.raycast_target)
+        return;
+    for (const Vector2& delta : SCREEN_DELTAS) {
+        if (!Holds(seen, tip + delta / pixels_per_unit) ||
+            !graphic.Accepts(pixel + delta, *ortho_camera))
             continue;
-        const Vector3 slope = way / way.z;
-        auto flat = [&](Vector3 v) { return Vector2(v) - Vector2(slope) * v.z; };
-        const Vector2 at = flat(tip);
-        const Vector2 x = flat(Vector3(to_local * Vector4(right, 0)));
-        const Vector2 y = flat(Vector3(to_local * Vector4(up, 0)));
-        const Rect area = place->Area();
-        for (const auto& [dx, dy] : SCREEN_DELTAS) {
-            const Vector2 probe = at + x * dx + y * dy - Vector2(area.x, area.y);
-            if (!(probe.x >= 0 && probe.y >= 0 && probe.x <= area.width && probe.y <= area.height))
-                continue;
-            if (!graphic->Accepts(pixel + Vector2(dx, dy), *ortho_camera))
-                continue;
-            const int depth = graphic->Depth();
-            if (depth < 0 || graphic->Culled())
-                break;
-            Hit hit;
-            hit.object = graphic->object;
-            hit.canvas = canvas;
-            hit.index = int(results.size());
-            hit.depth = depth;
-            hit.sorting_layer = canvas->sorting_layer;
-            hit.sorting_order = canvas->sorting_order + (dx == 0 && dy == 0 ? EXACT_HIT : 0);
-            hit.pixel = pixel;
-            results.push_back(hit);
-            break;
-        }
+        const int depth = graphic.Depth();
+        if (depth < 0 || graphic.Culled())
+            return;
+        Hit hit;
+        hit.object = graphic.object;
+        hit.canvas = canvas;
+        hit.index = int(results.size());
+        hit.depth = depth;
+        hit.sorting_layer = canvas->sorting_layer;
+        hit.sorting_order = canvas->sorting_order + (delta == Vector2(0) ? EXACT_HIT : 0);
+        hit.pixel = pixel;
+        results.push_back(hit);
+        return;
     }
 }

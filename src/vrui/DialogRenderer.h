@@ -25,7 +25,22 @@ private:
     void FitCamera();
     engine::Ref<engine::RectTransform> Rectangle() const;
 
+    struct Seen { // where a graphic lies on the canvas, until it moves
+        uint64_t graphic = 0;
+        const engine::RectTransform* rectangle = nullptr; // lives as long as the graphic
+        uint64_t version = 0;                             // of both places in the world
+        bool tilted = false;                              // no plain rectangle for the canvas
+        engine::Vector2 min{0}, max{0};                   // canvas units
+    };
+    void Look(Seen& seen, uint64_t version) const;
+    bool Holds(const Seen& seen, engine::Vector2 point) const;
+    void AddHit(const Seen& seen, const engine::Graphic& graphic, engine::Vector2 tip,
+                engine::Vector2 pixel, std::vector<engine::Hit>& results) const;
+    std::vector<Seen> graphics;
+
     engine::Owned<engine::RenderTexture> grid;
-    engine::Vector4 fitted{-1}; // width, height, half the height in the world, density
+    engine::Ref<engine::Canvas> canvas;
+    uint64_t fitted_version = 0; // of the canvas's place, when the camera was fitted
+    engine::Vector4 fitted{-1};  // width, height, half the height in the world, density
 };
 BOOST_DESCRIBE_STRUCT(DialogRenderer, (engine::Component), ())

@@ -32,7 +32,7 @@ bool RectTransform::Arrange()
     Vector2 frame_min = above ? -above->pivot * above->size : Vector2(0);
     Vector2 min = frame_min + anchor_min * frame_size + offset_min;
     Vector2 max = frame_min + anchor_max * frame_size + offset_max;
-    size = max - min;
+    const bool resized = std::exchange(size, max - min) != size; // counts as a move
     Vector2 at = min + pivot * size;
     Vector2 found(place.position);
     if (found != arranged) {
@@ -42,7 +42,7 @@ bool RectTransform::Arrange()
     }
     arranged = at;
     if (found == at)
-        return false;
+        return resized;
     place.position.x = at.x;
     place.position.y = at.y;
     return true;
