@@ -3,7 +3,7 @@ queue 2490
 default _Color 1 1 1 1
 
 pass LINE
-cull off
+cull back
 --vertex
 layout(location = 0) in vec4 position;
 void main()

@@ -1,5 +1,4 @@
-// Lines some pixels wide at any distance. Each corner knows both ends of its edge: its own, and the
-// other one in place of a normal; uv.y says to which side it goes.
+// Lines some pixels wide at any distance: four corners for each edge, moved apart on the target.
 queue 2495
 default _Color 1 1 1 1
 default _Pixels 4 0 0 0
@@ -7,24 +6,17 @@ default _Pixels 4 0 0 0
 pass EDGES
 cull off
 --vertex
-layout(location = 0) in vec4 position;
-layout(location = 1) in vec3 normal;
-layout(location = 3) in vec4 uv;
 uniform vec4 _Pixels;
+uniform samplerBuffer cb_projpos; // see OverlayThickEdgeEnds
 void main()
 {
-    vec4 own = e_view_projection * (e_object_to_world * position);
-    vec4 other = e_view_projection * (e_object_to_world * vec4(normal, 1.0));
-    // An end behind the eye is brought before it, or the line would fold over.
-    const float NEAR = 0.01;
-    if (own.w < NEAR)
-        own = mix(other, own, clamp((other.w - NEAR) / max(other.w - own.w, 1e-6), 0.0, 1.0));
-    if (other.w < NEAR)
-        other = mix(own, other, clamp((own.w - NEAR) / max(own.w - other.w, 1e-6), 0.0, 1.0));
+    int edge = gl_VertexID / 4, corner = gl_VertexID % 4;
+    vec4 a = texelFetch(cb_projpos, 2 * edge), b = texelFetch(cb_projpos, 2 * edge + 1);
     vec2 size = e_target_size.xy;
-    vec2 way = (other.xy / other.w - own.xy / own.w) * size * (uv.x > 0.5 ? -1.0 : 1.0);
+    vec2 way = (b.xy / b.w - a.xy / a.w) * size;
     vec2 across = length(way) > 1e-4 ? normalize(vec2(-way.y, way.x)) : vec2(0.0, 1.0);
-    own.xy += across * uv.y * _Pixels.x / size * own.w;
+    vec4 own = corner < 2 ? a : b;
+    own.xy += across * (corner % 2 == 0 ? -_Pixels.x : _Pixels.x) / size * own.w;
     own.z -= 0.0005 * own.w;
     gl_Position = own;
 }

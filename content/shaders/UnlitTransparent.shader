@@ -1,12 +1,13 @@
 // Colour and texture as they are, see-through by their alpha.
 queue 3000
 default _Color 1 1 1 1
+default _Cull 0 0 0 0
 
 --common
 #include "Lighting.glsl"
 
 pass TRANSPARENT
-cull off
+cull _Cull
 blend alpha
 depth test
 --vertex

@@ -9,8 +9,10 @@ static void Paint(Material& m, float r, float g, float b, float a = 1)
 }
 
 ENGINE_MATERIAL("Overlays/Solid", "OverlayLine", [](Material& m) { Paint(m, 1, 1, 1); })
-ENGINE_MATERIAL("Overlays/See-through", "UnlitTransparent",
-                [](Material& m) { Paint(m, 1, 1, 1, 0.5f); })
+ENGINE_MATERIAL("Overlays/See-through", "UnlitTransparent", [](Material& m) {
+    Paint(m, 1, 1, 1, 0.5f);
+    m.Set("_Cull", 2.0f); // faces have two sides
+})
 ENGINE_MATERIAL("Overlays/Tint", "UnlitTransparent", [](Material& m) { Paint(m, 1, 1, 1, 0.35f); })
 ENGINE_MATERIAL("Overlays/Selected face", "OverlaySelectedFace",
                 [](Material& m) { m.Set("_InvScale", 90.0f); })

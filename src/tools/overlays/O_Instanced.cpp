@@ -1,7 +1,7 @@
 #include "tools/overlays/O_Instanced.h"
 
+#include "core/CheckFinite.h"
 #include "core/RunState.h"
-#include "engine/gpu/Camera.h"
 #include "engine/platform/ByteReader.h"
 #include "link/ExecuteOp.h"
 #include "render/ZozeRevezu.h"
@@ -106,6 +106,12 @@ void BuildBox(Mesh& mesh)
                         {0, 1, 2, 3, 4, 5, 6, 7, 0, 2, 4, 6, 1, 3, 5, 7, 0, 4, 1, 5, 2, 6, 3, 7}}};
 }
 
+bool AllFinite(std::initializer_list<Vector3> points)
+{
+    return std::all_of(points.begin(), points.end(),
+                       [](Vector3 p) { return CheckFinite::IsFinite(p); });
+}
+
 // How many records of so many vectors follow.
 int ReadCount(const IDeserialization& deser, int count, int vectors_each)
 {
@@ -156,7 +162,7 @@ void O_InstancedEdgesBase::StartAdding()
 void O_InstancedEdgesBase::Add(Vector3 p1, Vector3 p2)
 {
     const Vector3 along = p2 - p1;
-    if (glm::dot(along, along) > 1e-10f)
+    if (glm::dot(along, along) > 1e-10f && AllFinite({p1, p2}))
         positions.push_back({p1, p2});
 }
 void O_InstancedEdgesBase::SerializeOverlay(ISerialization& ser)
@@ -239,44 +245,75 @@ void O_InstancedThickEdges::StartAdding()
 }
 void O_InstancedThickEdges::FreeResources()
 {
-    mesh = {};
-    drawn.clear();
+    for (const Ref<Camera>& camera : activated_cameras)
+        if (camera)
+            camera->Detach(Stage::BeforeTransparent, commands.Get());
+    activated_cameras.clear();
+    batches.clear();
+    commands = {};
+    place = {};
     up_to_date = false;
 }
+
 void O_InstancedThickEdges::DrawMeshes(Camera& camera)
 {
-    auto same = [](const Pos& a, const Pos& b) { return a.p1 == b.p1 && a.p2 == b.p2; };
-    if (!up_to_date &&
-        !std::equal(positions.begin(), positions.end(), drawn.begin(), drawn.end(), same)) {
-        if (!mesh)
-            mesh = Owned(Mesh::Create("Thick edges"));
-        Mesh& m = *mesh.Get();
-        m.vertices.clear();
-        m.normals.clear();
-        m.uv.clear();
-        m.sub_meshes.assign(1, {});
-        for (const Pos& edge : positions) {
-            const auto first = uint32_t(m.vertices.size());
-            for (float end : {0.0f, 1.0f})
-                for (float side : {-1.0f, 1.0f}) { // each corner knows both ends
-                    m.vertices.push_back(end == 0 ? edge.p1 : edge.p2);
-                    m.normals.push_back(end == 0 ? edge.p2 : edge.p1);
-                    m.uv.push_back({end, side, 0, 0});
-                }
-            auto& indices = m.sub_meshes[0].indices;
-            indices.insert(indices.end(),
-                           {first, first + 1, first + 2, first + 1, first + 3, first + 2});
+    if (positions.empty() && batches.empty())
+        return;
+    if (!commands) {
+        commands = Owned(CommandBuffer::Create("O_InstancedThickEdges"));
+        place = Owned(GpuBuffer::Create(1, sizeof(Matrix4x4), CONSTANT));
+    }
+    if (std::find(activated_cameras.begin(), activated_cameras.end(), Ref<Camera>(&camera)) ==
+        activated_cameras.end()) {
+        camera.Attach(Stage::BeforeTransparent, commands.Get());
+        activated_cameras.emplace_back(&camera);
+    }
+    if (!up_to_date)
+        Record();
+    const Matrix4x4 to_world = transform->LocalToWorld();
+    place->Write(&to_world, 0, 1);
+}
+
+void O_InstancedThickEdges::Record()
+{
+    // Two triangles over the four corners of each edge; the same for every batch.
+    static RunState<Owned<GpuBuffer>> quads;
+    if (!*quads) {
+        std::vector<uint16_t> indices;
+        for (size_t first = 0; first < 4 * BATCH_SIZE; first += 4)
+            for (size_t corner : {0, 1, 2, 1, 3, 2})
+                indices.push_back(uint16_t(first + corner));
+        *quads = Owned(GpuBuffer::Create(int(indices.size()), sizeof(uint16_t), INDEX));
+        (*quads)->Write(indices.data(), 0, int(indices.size()));
+    }
+    const auto program = Resource<ComputeProgram>("OverlayThickEdgeEnds");
+    static const Prop EDGES("EdgeBuffer"), PROJECTED("cb_projpos"), COUNT("edge_count");
+
+    batches.resize((positions.size() + BATCH_SIZE - 1) / BATCH_SIZE);
+    commands->Clear();
+    commands->SetConstants("CBufModelTransformMatrix", place.Get(), 0, sizeof(Matrix4x4));
+    size_t first = 0;
+    for (Batch& batch : batches) {
+        const auto count = int(std::min(BATCH_SIZE, positions.size() - first));
+        if (!batch.points) {
+            batch.points = Owned(GpuBuffer::Create(2 * BATCH_SIZE, sizeof(Vector3), STORAGE));
+            batch.projected = Owned(GpuBuffer::Create(2 * BATCH_SIZE, sizeof(Vector4), STORAGE));
         }
-        m.ComputeBounds();
-        m.Changed();
-        drawn = positions;
+        static_assert(sizeof(Pos) == 2 * sizeof(Vector3));
+        batch.points->Write(&positions[first], 0, 2 * count);
+        commands->Set(EDGES, batch.points.Get());
+        commands->Set(PROJECTED, batch.projected.Get());
+        commands->Set(COUNT, count);
+        const int kernel = program->FindKernel("PROJECT"), width = program->GroupWidth(kernel);
+        commands->Dispatch(program, kernel, (count + width - 1) / width);
+        Vertices corners;
+        corners.count = 6 * count;
+        corners.indices = quads->Get();
+        corners.index_bytes = sizeof(uint16_t);
+        commands->DrawProcedural(Topology::Triangles, corners, Matrix4x4(1), material, 0);
+        first += BATCH_SIZE;
     }
     up_to_date = true;
-    if (drawn.empty())
-        return;
-    DrawOptions options;
-    options.camera = &camera;
-    Draw(mesh.Get(), 0, transform->LocalToWorld(), material, options);
 }
 
 // --- Faces
@@ -284,6 +321,11 @@ void O_InstancedThickEdges::DrawMeshes(Camera& camera)
 Ref<Mesh> O_InstancedFaces::GetMesh()
 {
     return SharedMesh(meshes->triangle, "Triangle", BuildTriangle);
+}
+void O_InstancedFaces::Add(Vector3 p1, Vector3 p2, Vector3 p3)
+{
+    if (AllFinite({p1, p2, p3}))
+        positions.push_back({p1, p2, p3});
 }
 void O_InstancedFaces::GetMatrices(std::vector<Matrix4x4>& places) const
 {
@@ -318,33 +360,44 @@ void O_InstancedFaces::DeserializeOverlay(IDeserialization& deser, Vector3)
     for (int i = ReadCount(deser, count, 3); i > 0; --i)
         received.push_back({deser.NextVector3(), deser.NextVector3(), deser.NextVector3()});
     material = mat;
-    positions = std::move(received);
+    StartAdding();
+    for (const Pos& t : received)
+        Add(t.p1, t.p2, t.p3);
 }
 
 // --- Selected faces
 
 void O_InstancedSelFaces::StartAdding()
 {
-    if (!mesh)
-        mesh = Owned(Mesh::Create("Selected faces"));
     added = 0;
-    differs = false;
+    found_difference.reset();
 }
 
 void O_InstancedSelFaces::Add(Vector3 p1, Vector3 p2, Vector3 p3)
 {
-    Mesh& m = *mesh.Get();
-    auto near = [](Vector3 a, Vector3 b) { return glm::dot(a - b, a - b) < 1e-10f; };
-    if (!differs && added + 3 <= m.vertices.size() && near(m.vertices[added], p1) &&
-        near(m.vertices[added + 1], p2) && near(m.vertices[added + 2], p3)) {
-        added += 3;
+    if (!AllFinite({p1, p2, p3}))
         return;
+    constexpr size_t VERTICES = 3 * BATCH_SIZE;
+    const size_t number = added / VERTICES, at = added % VERTICES;
+    added += 3;
+    if (!found_difference && number < batches.size()) {
+        const Vector3* old = &batches[number]->vertices[at];
+        auto near = [](Vector3 a, Vector3 b) { return glm::dot(a - b, a - b) < 1e-10f; };
+        if (near(old[0], p1) && near(old[1], p2) && near(old[2], p3))
+            return;
     }
-    if (!differs) { // from here on everything is new
-        differs = true;
-        m.vertices.resize(added);
-        m.colors.resize(added);
+    if (!found_difference)
+        found_difference = number;
+    if (number == batches.size()) {
+        Mesh& made = *batches.emplace_back(Mesh::Create("Selected faces")).Get();
+        made.vertices.resize(VERTICES);
+        made.colors.resize(VERTICES);
+        made.sub_meshes.resize(1);
+        made.sub_meshes[0].indices.resize(VERTICES);
+        std::iota(made.sub_meshes[0].indices.begin(), made.sub_meshes[0].indices.end(), 0u);
+        made.Changed();
     }
+
     // The pattern on a face runs along the axes that it lies in.
     constexpr float NEARLY = 0.9999f;
     const Vector3 n = glm::abs(glm::cross(p2 - p1, p1 - p3));
@@ -353,46 +406,51 @@ void O_InstancedSelFaces::Add(Vector3 p1, Vector3 p2, Vector3 p3)
         direction[0] = 255;
     else if (n.z >= NEARLY * std::max(n.x, n.y))
         direction[1] = 255;
-    m.vertices.insert(m.vertices.end(), {p1, p2, p3});
-    m.colors.insert(m.colors.end(), 3, direction);
-    added += 3;
+    Mesh& batch = *batches[number].Get();
+    std::copy_n(std::array{p1, p2, p3}.begin(), 3, batch.vertices.begin() + ptrdiff_t(at));
+    std::fill_n(batch.colors.begin() + ptrdiff_t(at), 3, direction);
+}
+
+void O_InstancedSelFaces::FillLastBatch()
+{
+    const size_t own = added;
+    while (added % (3 * BATCH_SIZE) != 0)
+        Add(Vector3(0), Vector3(0), Vector3(0));
+    batches.resize(added / (3 * BATCH_SIZE));
+    added = own;
 }
 
 void O_InstancedSelFaces::DrawMeshes(Camera& camera)
 {
-    if (!mesh || added == 0)
+    if (added == 0)
         return;
-    Mesh& m = *mesh.Get();
-    if (differs || m.vertices.size() != added) {
-        m.vertices.resize(added);
-        m.colors.resize(added);
-        m.sub_meshes.assign(1, {});
-        m.sub_meshes[0].indices.resize(added);
-        std::iota(m.sub_meshes[0].indices.begin(), m.sub_meshes[0].indices.end(), 0u);
-        m.ComputeBounds();
-        m.Changed();
-        differs = false;
-    }
+    FillLastBatch();
     Properties block;
     if (auto scale = material->Get<float>("_InvScale"))
         block.Set("_InvScale", *scale * transform->WorldScale().y);
     DrawOptions options;
     options.camera = &camera;
     options.block = &block;
-    Draw(mesh.Get(), 0, transform->LocalToWorld(), material, options);
+    for (size_t i = 0; i < batches.size(); ++i) {
+        if (found_difference && i >= *found_difference) {
+            batches[i]->ComputeBounds();
+            batches[i]->VerticesChanged();
+        }
+        Draw(batches[i].Get(), 0, transform->LocalToWorld(), material, options);
+    }
+    found_difference.reset();
 }
 void O_InstancedSelFaces::FreeResources()
 {
-    mesh = {};
-    added = 0;
-    differs = false;
+    batches.clear();
+    StartAdding();
 }
 void O_InstancedSelFaces::SerializeOverlay(ISerialization& ser)
 {
     ser.Add(OverlayDrawing::GetMaterialColor(material));
     ser.Add(float(added / 3));
     for (size_t i = 0; i < added; ++i)
-        ser.Add(mesh->vertices[i]);
+        ser.Add(batches[i / (3 * BATCH_SIZE)]->vertices[i % (3 * BATCH_SIZE)]);
 }
 void O_InstancedSelFaces::DeserializeOverlay(IDeserialization& deser, Vector3)
 {
@@ -412,6 +470,11 @@ void O_InstancedSelFaces::DeserializeOverlay(IDeserialization& deser, Vector3)
 Ref<Mesh> O_InstancedBoxEdges::GetMesh()
 {
     return SharedMesh(meshes->box, "Box", BuildBox);
+}
+void O_InstancedBoxEdges::Add(const NotAlignedBounds& box)
+{
+    if (AllFinite({box.center, box.dx, box.dy, box.dz}))
+        positions.push_back(box);
 }
 void O_InstancedBoxEdges::GetMatrices(std::vector<Matrix4x4>& places) const
 {
@@ -439,5 +502,7 @@ void O_InstancedBoxEdges::DeserializeOverlay(IDeserialization& deser, Vector3)
         received.emplace_back(center, dx, dy, dz);
     }
     material = SelectionAssets::GetUnlitMaterial(color);
-    positions = std::move(received);
+    StartAdding();
+    for (const NotAlignedBounds& box : received)
+        Add(box);
 }

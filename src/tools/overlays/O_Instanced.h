@@ -1,9 +1,11 @@
 #pragma once
 // Overlays of many small pieces, drawn together: edges, cylinders, triangles, boxes. Whoever draws
-// takes one, says StartAdding, and adds piece after piece. Positions are in the model.
+// takes one, says StartAdding, and adds piece after piece. Positions are in the model; a piece with
+// one that isn't finite is left out.
 
 #include "core/NotAlignedBounds.h"
 #include "core/Vector3d.h"
+#include "engine/gpu/Camera.h"
 #include "tools/overlays/OverlayList.h"
 
 class O_Instanced : public Overlay {
@@ -58,9 +60,12 @@ protected:
     void GetMatrices(std::vector<engine::Matrix4x4>& places) const override;
 };
 
-// Some pixels wide at any distance: one mesh whose corners the shader moves apart.
+// Some pixels wide at any distance. Its points lie in GPU buffers, which are written after a change
+// only; a kernel projects them for each camera.
 class O_InstancedThickEdges : public O_InstancedEdgesBase {
 public:
+    static constexpr size_t BATCH_SIZE = 16000; // edges
+
     void StartAdding() override;
     void DrawMeshes(engine::Camera& camera) override;
     void FreeResources() override;
@@ -69,8 +74,15 @@ protected:
     engine::Ref<engine::Material> GetStandardMat(engine::Color col) const override;
 
 private:
-    engine::Owned<engine::Mesh> mesh;
-    std::vector<Pos> drawn; // what the mesh holds
+    struct Batch {
+        engine::Owned<engine::GpuBuffer> points, projected; // two an edge
+    };
+    void Record();
+
+    std::vector<Batch> batches;
+    engine::Owned<engine::CommandBuffer> commands;
+    engine::Owned<engine::GpuBuffer> place; // the matrix of this object
+    std::vector<engine::Ref<engine::Camera>> activated_cameras;
     bool up_to_date = false;
 };
 
@@ -80,10 +92,7 @@ public:
         engine::Vector3 p1, p2, p3;
     };
     void StartAdding() override { positions.clear(); }
-    void Add(engine::Vector3 p1, engine::Vector3 p2, engine::Vector3 p3)
-    {
-        positions.push_back({p1, p2, p3});
-    }
+    void Add(engine::Vector3 p1, engine::Vector3 p2, engine::Vector3 p3);
     void DuplicateToBlinkAfterAccept(OverlayList& ovlist, ExecuteOp& execute_op) override;
     void SerializeOverlay(ISerialization& ser) override;
     void DeserializeOverlay(IDeserialization& deser, engine::Vector3 scale) override;
@@ -96,9 +105,12 @@ private:
     std::vector<Pos> positions;
 };
 
-// Selected faces: large and mostly unchanged, so a mesh that is sent again only when it differs.
+// Selected faces: many and mostly unchanged. What is added is compared with what was there, and
+// sent to the GPU from the first difference on.
 class O_InstancedSelFaces : public O_Instanced {
 public:
+    static constexpr size_t BATCH_SIZE = 2730; // triangles
+
     void StartAdding() override;
     void Add(engine::Vector3 p1, engine::Vector3 p2, engine::Vector3 p3);
     void DrawMeshes(engine::Camera& camera) override;
@@ -107,15 +119,17 @@ public:
     void DeserializeOverlay(IDeserialization& deser, engine::Vector3 scale) override;
 
 private:
-    engine::Owned<engine::Mesh> mesh;
-    size_t added = 0;     // vertices of this pass
-    bool differs = false; // from what the mesh held
+    void FillLastBatch();
+
+    std::vector<engine::Owned<engine::Mesh>> batches; // all full: with what was added, then nothing
+    size_t added = 0;                                 // vertices of this pass
+    std::optional<size_t> found_difference;           // the first batch that the GPU has otherwise
 };
 
 class O_InstancedBoxEdges : public O_Instanced {
 public:
     void StartAdding() override { positions.clear(); }
-    void Add(const NotAlignedBounds& nabounds) { positions.push_back(nabounds); }
+    void Add(const NotAlignedBounds& nabounds);
     void SerializeOverlay(ISerialization& ser) override;
     void DeserializeOverlay(IDeserialization& deser, engine::Vector3 scale) override;
 

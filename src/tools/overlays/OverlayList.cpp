@@ -53,6 +53,8 @@ Ref<Overlay> OverlayList::Make(Ref<Overlay> overlay_template, int index)
 
 Ref<Overlay> OverlayList::_NextOverlay(Ref<Overlay> overlay_template)
 {
+    if (current < 0)
+        throw std::logic_error("overlays can be drawn only between Start and Done");
     int index = current++;
     while (index < int(list.size()) && list[size_t(index)] && list[size_t(index)]->overlay_frozen)
         index = current++;

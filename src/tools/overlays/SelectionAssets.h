@@ -90,4 +90,4 @@ public:
     static engine::Ref<engine::Material> GetToolTransferTempMaterial(engine::Color col);
     static engine::Ref<engine::Material> GetGroupFlashMaterial(engine::Color col);
 };
-BOOST_DESCRIBE_STRUCT(SelectionAssets, (engine::DataAsset), ())
+BOOST_DESCRIBE_STRUCT(SelectionAssets, (), ())

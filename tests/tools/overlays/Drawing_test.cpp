@@ -1,0 +1,145 @@
+// What tools draw, as one sees it.
+#include <fstream>
+
+#include <gmock/gmock.h>
+
+#include "tools/overlays/OverlaysTest.h"
+
+using namespace engine;
+
+namespace {
+
+class Drawing : public RunTest, protected OverlaysRun {
+protected:
+    void LookFrom(Vector3 position, Vector3 rotation)
+    {
+        camera->transform->SetPosition(position);
+        camera->transform->SetRotation(Euler(rotation));
+    }
+    // Green pixels in the column in the middle of the picture.
+    int GreenInMiddle(const char* name = nullptr)
+    {
+        Frame();
+        const Image image = ReadTexture(target, Format::RGBA32);
+        if (const char* folder = std::getenv("PICTURES"); folder && name) {
+            const auto png = EncodePng(image);
+            std::ofstream(std::string(folder) + "/" + name + ".png", std::ios::binary)
+                .write(reinterpret_cast<const char*>(png.data()), std::streamsize(png.size()));
+        }
+        int green = 0;
+        for (int y = 0; y < image.height; ++y)
+            green += image.pixels[size_t(y * image.width + image.width / 2) * 4 + 1] > 60;
+        return green;
+    }
+};
+
+TEST_F(Drawing, OverlaysAreUsedAgainAndGoWhenNobodyDrawsThem)
+{
+    auto draw = [&](int pointers) {
+        Draw([&] {
+            for (int i = 0; i < pointers; ++i)
+                OverlayDrawing::OverlayPointer(Vector3d(i, 0, 0), Quaternion(1, 0, 0, 0),
+                                               assets->tinySpherePrefab);
+        });
+        return OverlayDrawing::GetOverlays()->EnumActiveOverlays();
+    };
+    const auto first = draw(3);
+    ASSERT_EQ(first.size(), 3u);
+    EXPECT_EQ(draw(1).size(), 1u);
+    EXPECT_TRUE(first[2] && !first[2]->object->Active());
+    EXPECT_EQ(draw(3), first);
+    EXPECT_ANY_THROW(OverlayDrawing::OverlayPointer(Vector3d(), Quaternion(1, 0, 0, 0),
+                                                    assets->tinySpherePrefab)); // outside a frame
+}
+
+TEST_F(Drawing, FacesShowTheSidesAskedFor)
+{
+    const Vector3d corners[] = {{-1, 0, -1}, {-1, 0, 1}, {1, 0, 1}, {1, 0, -1}}; // normal up
+    const AffineSpace::Plane up(Vector3d(0, 1, 0), 0);
+    struct Case {
+        std::optional<bool> sides;
+        bool above, below;
+    };
+    for (const Case& c : {Case{true, true, false}, {false, false, true}, {{}, true, true}}) {
+        Draw([&] { OverlayDrawing::OverlayPolygon(corners, up, Green(), c.sides); });
+        LookFrom({0, 3, 0}, {90, 0, 0});
+        EXPECT_EQ(GreenInMiddle() > 100, c.above);
+        LookFrom({0, -3, 0}, {-90, 0, 0});
+        EXPECT_EQ(GreenInMiddle() > 100, c.below);
+    }
+}
+
+TEST_F(Drawing, AThicknessIsOneOfTheWorld)
+{
+    LookFrom({0, 0, -0.5f}, {});
+    for (float scale : {1.0f, 0.1f}) {
+        model->transform->SetLocalScale(Vector3(scale));
+        assets->ChangedTopLevelScale(scale);
+        Draw([&] {
+            OverlayDrawing::OverlayEdge(Vector3d(-0.2 / scale, 0, 0), Vector3d(0.2 / scale, 0, 0),
+                                        Green(), OverlayDrawing::THICK_LINE);
+        });
+        EXPECT_NEAR(GreenInMiddle("thick"), 5, 1) << scale;
+    }
+}
+
+TEST_F(Drawing, SelectedEdgesAreSomePixelsWideFromAnywhere)
+{
+    Draw([&] {
+        auto edges = OverlayDrawing::OverlayInstanced(
+            assets->instancedThickEdgesPrefab,
+            SelectionAssets::GetSelectedEdgeMaterial(SelectionAssets::ADD_COLOR));
+        edges->Add(Vector3(-10, 0, 0), Vector3(10, 0, 0));
+    });
+    for (float distance : {0.1f, 1.0f, 10.0f}) {
+        LookFrom({0, 0, -distance}, {});
+        EXPECT_NEAR(GreenInMiddle("selected edge"), 4, 1) << distance;
+    }
+}
+
+// Lines of the overlays' meshes, as pairs of points.
+std::vector<std::pair<Vector3, Vector3>> Lines()
+{
+    std::vector<std::pair<Vector3, Vector3>> lines;
+    for (auto& overlay : OverlayDrawing::GetOverlays()->EnumActiveOverlays()) {
+        const auto& points = overlay->object->Get<MeshHolder>()->mesh->vertices;
+        lines.emplace_back(points.at(0), points.at(1));
+    }
+    return lines;
+}
+
+TEST_F(Drawing, AGuideInAPlaneShowsWhichOne)
+{
+    const Vector3d start(0, 0, 0), end(0.5, 0, 1);
+    auto draw = [&](double straight) {
+        Draw([&] {
+            if (straight > 0)
+                OverlayDrawing::OverlayEdgeForAlignment(start, Vector3d(straight, 0, 0), 0);
+            OverlayDrawing::OverlayEdgeForAlignment(start, end, 0);
+        });
+        return Lines();
+    };
+    auto near = [](Vector3 a, Vector3 b) { return glm::distance(a, b) < 1e-4f; };
+    auto runs = [&](const auto& lines, Vector3 from, Vector3 to) {
+        return std::any_of(lines.begin(), lines.end(), [&](auto& line) {
+            return (near(line.first, from) && near(line.second, to)) ||
+                   (near(line.first, to) && near(line.second, from));
+        });
+    };
+    const float side = 0.022f;
+    const auto alone = draw(0);
+    EXPECT_EQ(alone.size(), 5u);
+    EXPECT_TRUE(runs(alone, {0.011f, 0, side}, {0.5f, 0, 1}));
+    EXPECT_TRUE(runs(alone, {0, 0, 0}, {side, 0, 0}));
+    EXPECT_TRUE(runs(alone, {0, 0, 0}, {0, 0, side}));
+    EXPECT_TRUE(runs(alone, {side, 0, 0}, {side, 0, side}));
+    EXPECT_TRUE(runs(alone, {0, 0, side}, {side, 0, side}));
+    const auto beside_short = draw(0.01);
+    EXPECT_EQ(beside_short.size(), 6u);
+    EXPECT_TRUE(runs(beside_short, {0.01f, 0, 0}, {side, 0, 0}));
+    const auto beside_long = draw(1);
+    EXPECT_EQ(beside_long.size(), 5u);
+    EXPECT_FALSE(runs(beside_long, {0, 0, 0}, {side, 0, 0}));
+}
+
+} // namespace
