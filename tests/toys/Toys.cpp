@@ -70,8 +70,8 @@ void T_ToyPen::HandleDrag(Controller& follow_ctrl, Ref<Controller> other_ctrl)
     OverlayDistanceKeypad(other_ctrl, start, end, typed_length > 0,
                           [self = Ref<T_ToyPen>(this)](char op, double value) {
                               if (self)
-                                  self->typed_length =
-                                      ApplyNumber(op, Vector3d::Distance(self->start, self->end), value);
+                                  self->typed_length = ApplyNumber(
+                                      op, Vector3d::Distance(self->start, self->end), value);
                           });
 }
 
@@ -115,21 +115,23 @@ void T_ToyEye::HandleCancel()
 
 void Toys::OnFrame()
 {
-    const std::string wanted = Settings::Get("toys");
-    if (wanted != "pen" && wanted != "eye")
+    const std::string wanted = Preferences::Get("toys").value_or(Settings::Get("toys"));
+    if (wanted == "1")
         return;
     auto& toolbox = *SceneLoader::Get<ToolSelectionUI>();
-    if (toolbox.GetToolControllers().empty())
-        given.clear(); // a new model begins
+    if (wanted != in_hand || toolbox.GetToolControllers().empty()) { // or a new model begins
+        given.clear();
+        in_hand = wanted;
+    }
     if (!toolbox.tools_activated || !ToolBase::model().allowed_actions[Model::AA_EDITING])
         return;
     for (auto& hand : Pelmora::GetControllers()) {
         if (std::find(given.begin(), given.end(), hand) != given.end())
             continue;
         given.push_back(hand);
-        auto tool = wanted == "pen" ? Ref<ToolBase>(ToolBase::FindTool<T_ToyPen>())
-                                    : Ref<ToolBase>(ToolBase::FindTool<T_ToyEye>());
-        toolbox.ChangeSelectedTool(*hand, *tool->object->Get<GrayTool>());
+        for (auto& icon : toolbox.grayedTools)
+            if (icon->toolName == wanted || icon->toolName == "toy " + wanted)
+                toolbox.ChangeSelectedTool(*hand, *icon);
     }
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 // Two tools for checks, which drive the tool frame from end to end. The setting `toys` brings them
-// into the toolbox: "1" only that, "pen" and "eye" also put that one into both hands.
+// into the toolbox: "1" only that, "pen" and "eye" also put that one into both hands. So does the
+// name of any other tool there; the preference `toys` changes it while the program runs.
 
 #include "tools/framework/ToolSelectionUI.h"
 
@@ -37,5 +38,6 @@ public:
 
 private:
     std::vector<engine::Ref<Controller>> given;
+    std::string in_hand;
 };
 BOOST_DESCRIBE_STRUCT(Toys, (engine::Component), ())
