@@ -24,7 +24,7 @@ ENGINE_MATERIAL("Dialogs/Title Touched", "Unlit", [](Material& m) {
 })
 ENGINE_MATERIAL("Dialogs/Title Dragged", "Unlit", [](Material& m) { m.Set("_Color", MAIN); })
 
-// A ring round the point that the hand touches. Nothing of it takes hits.
+// A dot under the hand's tip. Nothing of it takes hits.
 ENGINE_TEMPLATE("Dialogs/Cursor", [](SceneObject& root) {
     // The template's own root is no rectangle, and needs none.
     root.tag = "PopupCursor";
@@ -36,8 +36,8 @@ ENGINE_TEMPLATE("Dialogs/Cursor", [](SceneObject& root) {
         picture->color = color;
         picture->raycast_target = false;
     };
-    add("Back", 34, Disc(0), {0.05f, 0.07f, 0.1f, 0.35f});
-    add("Front", 28, Disc(0.45f), {1, 1, 1, 1});
+    add("Back", 30, Disc(0), {1, 1, 1, 0.85f});
+    add("Front", 22, Disc(0), {0.95f, 0.33f, 0.08f, 1}); // a colour that nothing else has
 })
 
 // Stands at the left edge of what it explains, and reads from there to the left.

@@ -103,8 +103,14 @@ bool UserSide::AutoShowCloudModel()
 void TouchDialogHint::OnStart()
 {
     auto& tracker = Controller::GlobalTracker(Ref<Component>(this));
-    tracker.onTriggerDown.Add([](Controller&) { InProgress::TouchDialogIndicator(); });
-    tracker.onTouchPressDown.Add([](Controller&) { InProgress::TouchDialogWithTrigger(); });
+    auto if_there_is_one = [](ControllerEvent& pressed, void (*show)()) {
+        pressed.Add([show](Controller&) {
+            if (!FindAll<PopupDialog>().empty())
+                show();
+        });
+    };
+    if_there_is_one(tracker.onTriggerDown, InProgress::TouchDialogIndicator);
+    if_there_is_one(tracker.onTouchPressDown, InProgress::TouchDialogWithTrigger);
 }
 void TouchDialogHint::OnDestroyed()
 {

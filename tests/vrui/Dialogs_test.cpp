@@ -6,7 +6,9 @@
 #include "vrui/DialogsTest.h"
 #include "vrui/InProgress.h"
 #include "vrui/MessageBoxDialog.h"
+#include "vrui/MuteIndicator.h"
 #include "vrui/PopupDialogsContainer.h"
+#include "vrui/UserSide.h"
 
 using namespace engine;
 using parts::AtTop;
@@ -358,4 +360,34 @@ TEST_F(Dialogs, AnIconFadesAfterTheLastCall)
     EXPECT_NEAR(image->color.a, 0.3f * parts::BUBBLE.a, 0.03f);
     Frames(27, 0.01);
     EXPECT_TRUE(icons().empty());
+}
+
+TEST_F(Dialogs, APressInVainShowsWhatToDoUntilADialogIsTouched)
+{
+    auto user = Offered<IUserSide>();
+    user->ShowTouchDialogHint(true);
+    auto signs = [] { return FindAll<MuteIndicator>().size(); };
+    auto press = [&] {
+        Trigger(true);
+        Frames(2);
+        Trigger(false);
+        Frames(2);
+    };
+    TipAt({0.5f, 1, 0.3f});
+    Frames(2);
+    press();
+    EXPECT_EQ(signs(), 0u); // there is no dialog to touch
+    MessageBoxDialog::OpenInToolbar({.title = "Hello"});
+    Frames(2);
+    press();
+    press();
+    EXPECT_EQ(signs(), 1u);
+    Frames(4 * 72);
+    EXPECT_EQ(signs(), 0u);
+    press();
+    user->ShowTouchDialogHint(false);
+    Frames(2);
+    EXPECT_EQ(signs(), 0u);
+    press();
+    EXPECT_EQ(signs(), 0u);
 }
