@@ -296,4 +296,58 @@ TEST_F(ModelPicture, EachSideShowsItsOwnMaterial)
         }
 }
 
+TEST_F(ModelPicture, AHundredModelsLeaveNothingBehind)
+{
+    auto live = [] {
+        return std::array{LiveCount<GpuBuffer>(), LiveCount<Mesh>(), LiveCount<engine::Material>(),
+                          LiveCount<CommandBuffer>(), LiveCount<Texture>()};
+    };
+    decltype(live()) after_first{};
+    for (int i = 0; i < 100; ++i) {
+        NewModel();
+        renderer->SetHighQuality(i % 2 == 0);
+        renderer->SetActiveEdgeStyle({.opts = EdgeStyle::DrawHQEdges |
+                                              EdgeStyle::DrawThickProfiles |
+                                              EdgeStyle::ComputeProfileEdges});
+        Update({{0, EntityStream().Square(1, 1, 0).Edge(9, {0, 0, 0}, {1, 1, 1})}},
+               {Material({1, 0, 0, 0.5f})});
+        Frame::Step(0.01);
+        Frame::Step(0.01);
+        if (i == 1)
+            after_first = live();
+    }
+    EXPECT_EQ(live(), after_first);
+}
+
+// Before anybody says where the sun is, shaders and renderer assume the same, whatever the model
+// before had.
+TEST_F(ModelPicture, ANewModelBeginsWithTheSunAbove)
+{
+    renderer->SetLightDirection({1, 0, 0});
+    auto next = Instantiate(Resource<SceneObject>("Model/Renderer"), root->transform);
+    Frame::Step(0.01);
+    Vector4 direction = *GlobalProperties().Get<Vector4>("MRevLightDirection");
+    EXPECT_EQ(direction, Vector4(0, 127.95f, 0, 0));
+}
+
+// Half of the square is cut away, and the cut has an edge.
+TEST_F(ModelPicture, ASectionPlaneCutsFacesAndEdges)
+{
+    Update({{0, EntityStream().Square()}});
+    LookDown();
+    Draw();
+    Pixel light = At(300, 256);
+    GlobalProperties().SetKeyword("CUTPLANE_ENABLED", true);
+    GlobalProperties().Set("CutPlane_PlanePos", Vector4(1, 0, 0, -2e-4f - 0.5f));
+    GlobalProperties().Set("CutPlane_StemPlanePos", Vector4(1, 0, 0, 2e-4f - 0.5f));
+    for (unsigned opts : {EdgeStyle::DrawEdgesOnFaces, EdgeStyle::DrawHQEdges}) {
+        renderer->SetActiveEdgeStyle({.opts = opts});
+        Draw("section-" + std::to_string(opts));
+        EXPECT_EQ(At(300, 256), light);
+        EXPECT_LT(At(257, 256).Sum(), light.Sum() / 2);
+        for (int x : {145, 146, 200, 250})
+            EXPECT_EQ(At(x, 256), At(100, 256)) << x;
+    }
+}
+
 } // namespace
