@@ -31,5 +31,8 @@ void main()
     float cover = clamp((distance - 0.5) / pixel + 0.5, 0.0, 1.0);
     if (cover == 0.0)
         discard;
+    // Light is mixed, not paint: without this, thin dark letters on a light ground fade to grey.
+    float dark = 1.0 - dot(tint.rgb, vec3(0.2126, 0.7152, 0.0722));
+    cover = mix(cover, 1.0 - pow(1.0 - cover, 2.2), dark);
     result = vec4(tint.rgb, tint.a * cover);
 }

@@ -24,20 +24,34 @@ ENGINE_MATERIAL("Dialogs/Title Touched", "Unlit", [](Material& m) {
 })
 ENGINE_MATERIAL("Dialogs/Title Dragged", "Unlit", [](Material& m) { m.Set("_Color", MAIN); })
 
-// A dot under the hand's tip. Nothing of it takes hits.
+namespace {
+// In a colour that nothing else has, with a rim that parts it from blue buttons.
+Ref<Texture> CursorPicture()
+{
+    constexpr int SIDE = 64;
+    constexpr float EDGE_AT = 31, RIM_AT = 22;
+    Image image{SIDE, SIDE};
+    for (int i = 0; i < SIDE * SIDE; ++i) {
+        const Vector2 from_middle = Vector2(i % SIDE, i / SIDE) + 0.5f - SIDE / 2.0f;
+        const float away = glm::length(from_middle);
+        const float rim = std::clamp(away - RIM_AT, 0.0f, 1.0f);
+        const float cover = std::clamp(EDGE_AT - away, 0.0f, 1.0f);
+        for (float part : {0.95f, 0.33f, 0.08f})
+            image.pixels.push_back(uint8_t(255 * glm::mix(part, 1.0f, rim)));
+        image.pixels.push_back(uint8_t(255 * cover));
+    }
+    auto picture = Texture::Create(image);
+    picture->wrap_u = picture->wrap_v = Wrap::Clamp;
+    return picture;
+}
+} // namespace
+// A dot under the hand's tip. It takes no hits.
 ENGINE_TEMPLATE("Dialogs/Cursor", [](SceneObject& root) {
-    // The template's own root is no rectangle, and needs none.
     root.tag = "PopupCursor";
-    auto add = [&](const char* name, float size, Ref<Texture> texture, Color color) {
-        auto rect = RectTransform::Create(name, root.transform)->transform.As<RectTransform>();
-        InMiddle(rect, Vector2(size));
-        auto picture = rect->object->Add<RawPicture>();
-        picture->texture = texture;
-        picture->color = color;
-        picture->raycast_target = false;
-    };
-    add("Back", 30, Disc(0), {1, 1, 1, 0.85f});
-    add("Front", 22, Disc(0), {0.95f, 0.33f, 0.08f, 1}); // a colour that nothing else has
+    auto front = RectTransform::Create("Front", root.transform)->transform.As<RectTransform>();
+    auto picture = InMiddle(front, {30, 30})->object->Add<RawPicture>();
+    picture->texture = CursorPicture();
+    picture->raycast_target = false;
 })
 
 // Stands at the left edge of what it explains, and reads from there to the left.

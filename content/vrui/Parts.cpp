@@ -381,22 +381,4 @@ Ref<Text> AddBubble(Ref<RectTransform> rect, std::string text, Vector2 pivot)
     return words;
 }
 
-Ref<Texture> Disc(float inner_radius)
-{
-    constexpr int SIDE = 64;
-    Image image;
-    image.width = image.height = SIDE;
-    for (int y = 0; y < SIDE; ++y)
-        for (int x = 0; x < SIDE; ++x) {
-            const float away = glm::length(Vector2(x + 0.5f, y + 0.5f) - SIDE / 2.0f);
-            const float outside = SIDE / 2.0f - 1 - away;
-            const float inside = inner_radius > 0 ? away - inner_radius * SIDE / 2.0f : 1;
-            const float cover = std::clamp(std::min(outside, inside), 0.0f, 1.0f);
-            image.pixels.insert(image.pixels.end(), {255, 255, 255, uint8_t(cover * 255 + 0.5f)});
-        }
-    auto disc = Texture::Create(image);
-    disc->wrap_u = disc->wrap_v = Wrap::Clamp;
-    return disc;
-}
-
 } // namespace parts

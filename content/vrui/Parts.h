@@ -95,6 +95,5 @@ Ref<engine::MeshRenderer> AddCube(Ref<RectTransform> rect, std::string_view mate
                                   float depth);
 // A dark bubble that grows with its text, from its pivot.
 Ref<engine::Text> AddBubble(Ref<RectTransform> rect, std::string text, Vector2 pivot);
-Ref<engine::Texture> Disc(float inner_radius); // white, round, soft at the edge; 0 to 1
 
 } // namespace parts
