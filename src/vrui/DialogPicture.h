@@ -5,9 +5,6 @@
 #include "engine/ui/Pointer.h"
 #include "vrui/Dialog.h"
 
-// Whether pointers act on the first of two hits.
-bool IsBetterHit(const engine::Hit& a, const engine::Hit& b);
-
 class Dialog::DialogRenderer : public engine::Component {
 public:
     engine::Ref<engine::Camera> ortho_camera;

@@ -4,15 +4,6 @@
 
 using namespace engine;
 
-bool IsBetterHit(const Hit& a, const Hit& b)
-{
-    auto key = [](const Hit& hit) {
-        return std::tuple(hit.sorting_layer, hit.sorting_order, hit.depth, -hit.distance,
-                          -hit.index);
-    };
-    return key(a) > key(b);
-}
-
 void Dialog::ListenToHands()
 {
     IControllerTracker& tracker = Controller::HoverTracker(this);

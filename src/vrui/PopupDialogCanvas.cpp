@@ -33,15 +33,6 @@ void ClearHints(Controller& ctrl)
     ctrl.SetControllerHints("", "", "", "", "");
 }
 
-bool Beats(const Hit& a, const Hit& b)
-{
-    auto rank = [](const Hit& hit) {
-        return std::tuple(hit.sorting_layer, hit.sorting_order, hit.depth, -hit.distance,
-                          -hit.index);
-    };
-    return rank(a) > rank(b);
-}
-
 bool TellsByPulse(const SceneObject& entered)
 {
     if (auto control = entered.Get<Control>())
@@ -170,7 +161,7 @@ Hit PopupDialogCanvas::BestHit(Controller& ctrl) const
         renderer->CustomRaycast(tip, hits);
     Hit best;
     for (const Hit& hit : hits)
-        if (!best.object || Beats(hit, best))
+        if (!best.object || IsBetterHit(hit, best))
             best = hit;
     return best;
 }

@@ -1,5 +1,7 @@
 #include "engine/ui/Pointer.h"
 
+#include <tuple>
+
 #include "engine/frame/Log.h"
 
 namespace engine {
@@ -22,6 +24,15 @@ Ref<SceneObject> selected;
 bool selecting = false; // a handler that selects something else while it is told has no effect
 
 } // namespace
+
+bool IsBetterHit(const Hit& a, const Hit& b)
+{
+    auto rank = [](const Hit& hit) {
+        return std::tuple(hit.sorting_layer, hit.sorting_order, hit.depth, -hit.distance,
+                          -hit.index);
+    };
+    return rank(a) > rank(b);
+}
 
 bool Send(Ref<SceneObject> to, PointerEvent kind, Pointer& pointer)
 {

@@ -14,6 +14,7 @@ struct Hit {
     Vector2 pixel{0};
     Vector3 world_point{0}, world_normal{0};
 };
+bool IsBetterHit(const Hit& a, const Hit& b); // whether pointers act on the first of the two
 struct Pointer {
     Vector2 pixel{0}, press_pixel{0}, scroll{0};
     Hit hit, press_hit;
