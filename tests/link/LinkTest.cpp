@@ -33,6 +33,10 @@ LinkTest::~LinkTest()
     for (int i = Scenes::Count(); i-- > 0;)
         Scenes::Unload(Scenes::At(i));
     Frame::Step(0);
+    TakeBack<IUserSide>(&rooms); // the end of the run still posts actions
+    TakeBack<IToolSide>(&rooms);
+    TakeBack<ISelectionSide>(&rooms);
+    TakeBack<IStartupSteps>(&rooms);
 }
 
 void LinkTest::Connect(peers::Peer& peer, bool early)
