@@ -32,4 +32,6 @@ enum OverlayId {
     OV_LINE_TOOL_ACTIVE,
     OV_PUSH_PULL_TOOL,
     OV_PUSH_PULL_ON_FACE,
+    OV_EMPTY_HAND = 1150,   // a tool without a pointer
+    OV_TOOLBOX_ICON = 1200, // up to 60, by their places in the toolbox
 };

@@ -1,11 +1,11 @@
 // The icons of the drawing tools in the toolbox, each with its tool and the pointers that it shows.
 
 #include "content/OverlayIds.h"
+#include "content/tools/framework/Toolbox.h"
 #include "content/vrui/Solids.h"
 #include "engine/scene/Template.h"
 #include "tools/drawing/T_Pencil.h"
 #include "tools/drawing/T_PushPull.h"
-#include "tools/framework/GrayTool.h"
 
 using namespace engine;
 
@@ -48,16 +48,6 @@ void AddPushPull(SceneObject& root, const char* arrow)
     AddTurned(root, "Arrow", ARROW, arrow, ALONG_NORMAL);
 }
 
-template <class Tool>
-Ref<Tool> AddTool(SceneObject& icon, const char* name, const char* pointer, Vector3 place)
-{
-    auto gray_tool = icon.Add<GrayTool>();
-    gray_tool->toolName = name;
-    gray_tool->toolPrefab = Resource<O_Pointer>(pointer);
-    icon.transform->SetLocalPosition(place);
-    return icon.Add<Tool>();
-}
-
 } // namespace
 
 #define POINTER(path, id, ...)                                                                     \
@@ -78,25 +68,17 @@ ENGINE_MATERIAL("Tools/New end face", "UnlitTransparent", [](Material& m) {
     m.Set("_Color", Color{0.35f, 0.55f, 0.95f, 0.5f});
 })
 
-ENGINE_TEMPLATE("Tools/Line", [](SceneObject& root) {
-    AddPencil(root, "Pointers/Orange");
-    AddTool<T_Pencil>(root, "line", "Tools/Line Pointer", {-0.08f, 0, 0})->pencilActivePrefab =
+static const bool LINE = AddTool("Pencil", [](GrayTool& icon) {
+    icon.toolPrefab = Resource<O_Pointer>("Tools/Line Pointer");
+    icon.object->Add<T_Pencil>()->pencilActivePrefab =
         Resource<O_Pointer>("Tools/Line Pointer Drawing");
-})
-ENGINE_TEMPLATE("Tools/Push Pull", [](SceneObject& root) {
-    AddPushPull(root, "Pointers/Orange");
-    auto tool = AddTool<T_PushPull>(root, "push/pull", "Tools/Push Pull Pointer", {0.08f, 0, 0});
+});
+static const bool PUSH_PULL = AddTool("Push Pull", [](GrayTool& icon) {
+    icon.toolPrefab = Resource<O_Pointer>("Tools/Push Pull Pointer");
+    auto tool = icon.object->Add<T_PushPull>();
     tool->pushPull2 = Resource<O_Pointer>("Tools/Push Pull Pointer On Face");
     tool->newBorderMat = Resource<Material>("Tools/New side faces");
     tool->newSummitMat = Resource<Material>("Tools/New end face");
-})
-
-ENGINE_AFTER_TEMPLATES([] {
-    auto toolbox = Resource<SceneObject>("ToolSelectionUI");
-    if (!toolbox)
-        return; // a program without one
-    for (const char* tool : {"Tools/Line", "Tools/Push Pull"})
-        Instantiate(Resource<SceneObject>(tool), toolbox->transform);
-})
+});
 
 ENGINE_FOLDER("tools/drawing", {})

@@ -1,5 +1,6 @@
 #include "tools/framework/CustomizeController.h"
 
+#include "core/Offered.h"
 #include "core/Options.h"
 #include "core/RunState.h"
 #include "engine/frame/Frame.h"
@@ -61,6 +62,12 @@ void CustomizeController::ResetTouchpadHighlights()
 }
 
 // --- From the first model on
+
+void CustomizeController::Start()
+{
+    Offer<CustomizeController>(this);
+    ForceControllerModelNumber();
+}
 
 void CustomizeController::StartCustomizing()
 {

@@ -36,7 +36,7 @@ public:
     static bool TryTouchpadHighlight2Color(ETouchpadHighlight highlight, engine::Color& color);
 
     static void ForceControllerModelNumber(); // as the settings say
-    void Start() override { ForceControllerModelNumber(); }
+    void Start() override;                    // offers itself (core/Offered.h)
 
     void UpdateMaterialsOnController(Controller& ctrl); // each frame, before the picture
 

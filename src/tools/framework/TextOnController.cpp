@@ -1,6 +1,6 @@
 #include "tools/framework/TextOnController.h"
 
-#include "core/RunState.h"
+#include "core/Offered.h"
 #include "core/SceneLoader.h"
 #include "engine/frame/Frame.h"
 #include "tools/framework/ToolSelectionUI.h"
@@ -55,6 +55,10 @@ bool TextOnController::scroll_wheels_active()
     return wheels->scroll_wheels_active;
 }
 
+void TextOnController::OnCreated()
+{
+    Offer<TextOnController>(this);
+}
 void TextOnController::OnStart()
 {
     if (!shown)
@@ -62,6 +66,7 @@ void TextOnController::OnStart()
 }
 void TextOnController::OnDestroyed()
 {
+    TakeBack<TextOnController>(this);
     wheels->scroll_wheels_active = false;
 }
 

@@ -38,6 +38,7 @@ public:
     // In this frame and the next two that wheel reads only the vertical axis.
     void SetVerticalOnly(const Controller& ctrl);
 
+    void OnCreated() override; // offers itself (core/Offered.h)
     void OnStart() override;
     void OnDestroyed() override;
 

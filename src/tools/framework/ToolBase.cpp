@@ -7,6 +7,8 @@
 #include "model/Model.h"
 #include "tools/framework/ISnapping.h"
 #include "tools/framework/LocalTool.h"
+#include "tools/framework/TextOnController.h"
+#include "tools/framework/ToolPopupMenu.h"
 #include "tools/framework/ToolSelectionUI.h"
 #include "vrui/Pelmora.h"
 
@@ -142,6 +144,7 @@ void ToolBase::DeactivateOverlays()
 {
     Toolbox().SetUpdateEvent(UpdateEventNum::TOOL, {});
     SetOverlays(nullptr);
+    SwipeDetection::DeactivateOverlays();
 }
 
 // --- One frame
@@ -165,6 +168,8 @@ void ToolBase::ControllersUpdate(const Controllers& controllers)
     if (auto parent = GetOverlays()->GetParent(); !parent->ActiveSelf())
         parent->SetActive(true);
     BeginDrawing();
+    RestSticks();
+    ToolPopupMenu::ClearHoverSelections();
     for (auto& controller : controllers)
         CustomHint(*controller, "", true);
     s.section_plane_pointer.reset();
@@ -378,6 +383,7 @@ void ToolBase::CancelFollowTool()
 void ToolBase::LeaveClickMode()
 {
     ShowAllGeometry();
+    RemoveTextOnControllers();
     CancelOtherCtrlTeleport();
 }
 
@@ -442,6 +448,8 @@ void ToolBase::RepeatPressDownNextFrame(const Controller& controller)
 
 void ToolBase::SuspendControllersUpdate(bool hide_editing_icons)
 {
+    if (auto texts = Offered<TextOnController>())
+        texts->SetText(TextOnController::ToolOverride, std::nullopt); // hides what the tool says
     Toolbox().SetUpdateEventSuspended(true);
     if (hide_editing_icons && GetOverlays())
         GetOverlays()->GetParent()->SetActive(false);
@@ -450,6 +458,8 @@ void ToolBase::RestoreControllersUpdate()
 {
     State& s = *use;
     Toolbox().SetUpdateEventSuspended(false);
+    if (auto texts = Offered<TextOnController>())
+        texts->Deactivate(TextOnController::ToolOverride);
     if (GetOverlays())
         GetOverlays()->GetParent()->SetActive(true);
     s.pressing_status = ~0u; // a trigger held now is no new press

@@ -79,8 +79,10 @@ public:
         return ETouchpadHighlight::MenuIcon;
     }
     virtual bool WorksWithConnection() const;
-    virtual bool EnableMenuButton() { return true; }
+    virtual bool EnableMenuButton() { return true; } // false: no context menu
     virtual std::vector<PopupMenuItem> ToolMenuCommands(Controller& controller) { return {}; }
+    virtual void DeactivateLocalSelection() {
+    } // the model has changed: what it had found may be gone
 
     // ── Life ──
     static void InitializeAfterLoading(); // every tool of the toolbox
@@ -152,6 +154,12 @@ public:
     static bool ShouldShowMenuButton(Controller& controller);
     static ETouchpadHighlight IsCurrentlyTracking(Controller& controller);
 
+    // ── Texts at both controllers, until the use ends ──
+    void SetTextOnControllersNoWheel(const std::string& rich_text);
+    void SetTextOnControllersWithWheel(const std::string& rich_text); // turns MoveScrollWheel
+    static void RemoveTextOnControllers();
+    void ProcessDefaultControllerWheelOnHover(Controller& controller); // a wheel without a text
+
     // ── Numbers that people type or read ──
     // The operator: ' ' sets, else '+', '-', '*' or '/'.
     using NumberRecognized = std::function<void(char op, double value)>;
@@ -205,5 +213,7 @@ private:
     static void OtherCtrlTeleportAction(const Controllers& controllers);
     static void CancelOtherCtrlTeleport();
     static void SendCustomHint(Controller& controller);
+    static void RestSticks();
+    void Tb_ScrollWheelMoved(Controller& controller, float& scroll_y, float from_joystick);
 };
 BOOST_DESCRIBE_STRUCT(ToolBase, (engine::Component), ())

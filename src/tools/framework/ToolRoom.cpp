@@ -6,10 +6,11 @@
 #include "link/ExecuteOp.h"
 #include "link/IToolSide.h"
 #include "model/IModelWatcher.h"
+#include "tools/framework/CustomizeController.h"
 #include "tools/framework/ISnapping.h"
 #include "tools/framework/LocalTool.h"
-#include "tools/framework/NotYet.h"
 #include "tools/framework/PopupDialogTool.h"
+#include "tools/framework/TextOnController.h"
 #include "tools/framework/ToolSelectionUI.h"
 #include "vrui/ToolFrame.h"
 
@@ -66,10 +67,15 @@ public:
 
     // ── The desktop link ──
     void StartupActivate() override { Toolbox().StartupActivate(); }
-    void StartCustomizing() override { ::StartCustomizing(); }
+    void StartCustomizing() override
+    {
+        if (auto colors = Offered<CustomizeController>())
+            colors->StartCustomizing();
+    }
     void SetTextOnController(const std::string& text, float seconds) override
     {
-        ::SetTextOnController(text, seconds);
+        if (auto texts = Offered<TextOnController>())
+            texts->SetText(TextOnController::Temporary, text, {}, seconds);
     }
     void SetSerializeHandler(std::function<void()> send_position) override
     {

@@ -1,3 +1,5 @@
+// What each hand holds, and when tools are on. The panel of icons is in Toolbox.cpp.
+
 #include "tools/framework/ToolSelectionUI.h"
 
 #include "core/Offered.h"
@@ -6,18 +8,20 @@
 #include "geometry/Geometry.h"
 #include "model/Model.h"
 #include "tools/framework/ISnapping.h"
+#include "tools/framework/IUpperTools.h"
+#include "tools/framework/ToolsChoiceDialog.h"
+#include "vrui/ConsoleViewer.h"
 #include "vrui/Pelmora.h"
 
 using namespace engine;
 
-ENGINE_COMPONENT(GrayTool)
 ENGINE_COMPONENT(ToolSelectionUI)
 
 // --- What a hand holds
 
 void ToolController::ActivateTool()
 {
-    tool = SceneLoader::Get<ToolSelectionUI>()->GetTool(selected_tool);
+    tool = GetSelectedTool();
     if (tool == prev_tool)
         return;
     prev_tool = tool;
@@ -39,7 +43,15 @@ void ToolController::SetSelectedTool(int index, const std::string& tool_name)
     if (index == selected_tool)
         return;
     selected_tool = index;
-    SentrySdk::AddBreadcrumb("Tool" + NumberText(double(ctrl->index())) + ": " + tool_name);
+    ReportTool(*ctrl, tool_name);
+}
+void ToolController::ReportTool(const Controller& ctrl, const std::string& tool_name)
+{
+    SentrySdk::AddBreadcrumb("Tool" + NumberText(double(ctrl.index())) + ": " + tool_name);
+}
+Ref<ToolBase> ToolController::GetSelectedTool() const
+{
+    return SceneLoader::Get<ToolSelectionUI>()->GetTool(selected_tool);
 }
 
 ToolController& ToolSelectionUI::GetToolController(Controller& ctrl)
@@ -66,14 +78,30 @@ Ref<ToolBase> ToolSelectionUI::GetTool(int index) const
         return {};
     return grayedTools[size_t(index)]->object->Get<ToolBase>();
 }
+Ref<GrayTool> ToolSelectionUI::GetGrayTool(Controller& ctrl)
+{
+    return grayedTools.at(size_t(GetToolController(ctrl).selected_tool));
+}
 
 // --- On and off
 
 void ToolSelectionUI::OnStart()
 {
     grayedTools = object->Below<GrayTool>();
-    Controller::GlobalTracker(this).onControllersUpdate.Add(
-        [this](const Controllers& controllers) { Run(controllers); });
+    for (auto& icon : grayedTools)
+        AdjustGrayTool(*icon);
+    IGlobalControllerTracker& hands = Controller::GlobalTracker(this);
+    hands.onTouchPressDown.Add([this](Controller& ctrl) { Gt_onToolBoxDown(ctrl); });
+    hands.onTouchPressDrag.Add([this](Controller& ctrl) { Gt_onToolBoxDrag(ctrl); });
+    hands.onTouchPressUp.Add([this](Controller& ctrl) { Gt_onToolBoxUp(ctrl); });
+    hands.onControllersUpdate.Add([this](const Controllers& controllers) { Run(controllers); });
+    hands.onMenuClick.Add([this](Controller& ctrl) { Gt_onMenuClick(ctrl); });
+    HideGrayedTools();
+    if (auto viewers = FindAll<ConsoleViewer>(); !viewers.empty()) {
+        console = viewers[0]->object;
+        console->SetActive(false);
+    }
+    ToolsChoiceDialog::LoadDisabledTools(*this);
 }
 
 void ToolSelectionUI::StartupActivate()
@@ -90,6 +118,8 @@ void ToolSelectionUI::StartupActivate()
 
 void ToolSelectionUI::StartupDeactivate()
 {
+    if (IsOpen())
+        HideGrayedTools(); // so that letting go of the touchpad doesn't bring the tools back
     ToolCancel();
     for (ToolController* held : GetToolControllers())
         if (held->tool)
@@ -104,6 +134,7 @@ void ToolSelectionUI::ActivateTools()
 {
     for (auto& controller : Pelmora::GetControllers())
         controller->SetPointer("");
+    cursor_transform = nullptr;
     if (tools_activated)
         return;
     ToolBase::ActivateOverlays();
@@ -124,6 +155,7 @@ void ToolSelectionUI::DeactivateTools()
         controller->SetPointer("");
         controller->SetControllerHints("", "", "", "", "");
     }
+    cursor_transform = nullptr;
 }
 void ToolSelectionUI::ReactivateTools()
 {
@@ -141,16 +173,26 @@ void ToolSelectionUI::ToolCancel()
         snapping->ClearNearbyVertices();
 }
 
+// --- Which tools
+
 void ToolSelectionUI::ChangeSelectedTool(Controller& controller, GrayTool& icon)
 {
-    GrayTool* top = &icon;
-    while (top->submenuFrom)
-        top = &*top->submenuFrom;
+    const Ref<GrayTool> top = icon.SubMenuBase();
     for (size_t i = 0; i < grayedTools.size(); ++i)
-        if (grayedTools[i].Id() == top->Id())
+        if (grayedTools[i] == top)
             GetToolController(controller).SetSelectedTool(int(i), top->toolName);
     AdjustContextForTools();
     ReactivateTools();
+}
+
+void ToolSelectionUI::ChooseViewOnlyTools()
+{
+    for (ToolController* held : GetToolControllers())
+        if (!held->tool || held->tool->EditToolMode().is_editing) {
+            held->SetSelectedTool(0, grayedTools.at(0)->toolName);
+            held->ActivateTool();
+        }
+    AdjustContextForTools();
 }
 
 void ToolSelectionUI::UpdateAllowedActions()
@@ -161,18 +203,57 @@ void ToolSelectionUI::UpdateAllowedActions()
         AdjustContextForTools();
         ReactivateTools();
     }
+    if (!grayedTools.empty())
+        grayedTools[0]->SetExtensionToolName(
+            model.allowed_actions[Model::AA_TELEPORTING] ? "" : " (disabled)");
+}
+
+// A lesson may hand one tool to everybody: for good if choosing isn't allowed, else once.
+int ToolSelectionUI::FindDefaultTool()
+{
+    Model& model = ToolBase::model();
+    if (!model.tutorialTool)
+        return 0;
+    int imposed = 0;
+    for (size_t i = 0; i < grayedTools.size(); ++i)
+        if (grayedTools[i]->HasPointer(model.tutorialTool))
+            imposed = int(i);
+    for (auto& controller : Pelmora::GetControllers())
+        GetToolController(*controller);
+    if (!model.allowed_actions[Model::AA_EDITING])
+        return imposed;
+    for (ToolController* held : GetToolControllers())
+        held->SetSelectedTool(imposed, grayedTools.at(size_t(imposed))->toolName);
+    model.tutorialTool = nullptr;
+    return 0;
 }
 
 void ToolSelectionUI::AdjustContextForTools()
 {
-    const bool may_choose = ToolBase::model().allowed_actions[Model::AA_EDITING];
+    const int only = FindDefaultTool();
     show_selection = false;
     for (ToolController* held : GetToolControllers()) {
-        if (!may_choose)
-            held->SetSelectedTool(0, grayedTools.empty() ? "" : grayedTools[0]->toolName);
-        auto tool = GetTool(held->selected_tool);
+        if (!ToolBase::model().allowed_actions[Model::AA_EDITING])
+            held->SetSelectedTool(only, grayedTools.at(size_t(only))->toolName);
+        auto tool = held->GetSelectedTool();
         show_selection |= tool && tool->EditToolMode().is_editing;
     }
+    RefreshSoon();
+    if (console)
+        console->SetActive(show_selection);
+    if (show_selection)
+        if (auto animations = Offered<IAnimations>())
+            animations->DeactivateAnimations(true, false);
+}
+
+void ToolSelectionUI::ModelWasUpdated(bool orient_anim_only)
+{
+    if (orient_anim_only)
+        return;
+    if (auto animations = Offered<IAnimations>())
+        animations->DeactivateAnimations(true, true);
+    for (auto& tool : ToolBase::FindAllTools())
+        tool->DeactivateLocalSelection();
 }
 
 bool ToolSelectionUI::CanShowMenuNow()

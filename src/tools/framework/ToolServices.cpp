@@ -6,9 +6,12 @@
 #include "engine/platform/Numbers.h"
 #include "geometry/GeomBkgndThread.h"
 #include "model/Model.h"
+#include "tools/framework/TextOnController.h"
 #include "tools/framework/ToolBase.h"
+#include "tools/framework/ToolPopupMenu.h"
 #include "tools/framework/ToolSelectionUI.h"
 #include "vrui/DistanceKeypad.h"
+#include "vrui/Pelmora.h"
 
 using namespace engine;
 
@@ -18,6 +21,10 @@ struct State {
     std::deque<ToolBase::Hints> custom_hint;
     AbstractGeometryList temp_hidden;
     bool lock_temp_hidden = false;
+    struct Stick { // minus infinity: it rests, and its next push steps at once
+        Timed::Time end_joystick_tick = Timed::Time::NegativeInfinity;
+    };
+    std::deque<Stick> sticks;
     std::shared_ptr<const IgnoreVertexTable> temp_ignore_vertices;
 };
 RunState<State> services;
@@ -119,9 +126,76 @@ void ToolBase::SendCustomHint(Controller& controller)
                                   ShouldShowMenuButton(controller) ? "menu" : "");
 }
 
-void ToolBase::FlashFlat(Controller&, const std::shared_ptr<IPick>& pick, Color color)
+void ToolBase::FlashFlat(Controller& controller, const std::shared_ptr<IPick>& pick, Color color)
 {
     pick->Flash(color);
+    ToolPopupMenu::AddHoverSelection(controller, pick);
+}
+
+// --- Texts at the controllers
+
+void ToolBase::SetTextOnControllersNoWheel(const std::string& rich_text)
+{
+    Offered<TextOnController>()->SetText(TextOnController::Tool, rich_text);
+}
+void ToolBase::SetTextOnControllersWithWheel(const std::string& rich_text)
+{
+    Offered<TextOnController>()->SetText(
+        TextOnController::Tool, rich_text,
+        [self = Ref<ToolBase>(this)](Controller& controller, float& scroll_y, float joystick) {
+            self->Tb_ScrollWheelMoved(controller, scroll_y, joystick);
+        });
+}
+void ToolBase::RemoveTextOnControllers()
+{
+    if (auto texts = Offered<TextOnController>())
+        texts->Deactivate(TextOnController::Tool);
+}
+void ToolBase::ProcessDefaultControllerWheelOnHover(Controller& controller)
+{
+    Offered<TextOnController>()->TrackDefaultTouchpadPositionFor(
+        controller, [this](Controller& ctrl, float& scroll_y, float joystick) {
+            Tb_ScrollWheelMoved(ctrl, scroll_y, joystick);
+        });
+}
+
+// Each frame, since a stick that has sprung back to its very centre moves no wheel.
+void ToolBase::RestSticks()
+{
+    constexpr float CENTRE = 0.6f;
+    for (auto& controller : Pelmora::GetControllers())
+        if (std::abs(controller->touchpadPosition().y) < CENTRE)
+            controller->GetAdditionalData(services->sticks).end_joystick_tick =
+                Timed::Time::NegativeInfinity;
+}
+
+void ToolBase::Tb_ScrollWheelMoved(Controller& controller, float& scroll_y, float from_joystick)
+{
+    constexpr float PUSHED = 0.82f;
+    constexpr double FIRST_PAUSE = 0.45, PAUSE = 0.15; // seconds from step to step
+    constexpr float THUMB = 0.33f, TAKEN = 1.2f; // more than the way: a move back doesn't step back
+    float sensitivity = 1;
+    auto chosen = SceneLoader::Get<ToolSelectionUI>()->GetTool(controller);
+    if (chosen && chosen->HandleCustomJoystick(controller, true, sensitivity))
+        return; // it uses the stick itself
+    bool up;
+    if (from_joystick != 0) {
+        auto& tick = controller.GetAdditionalData(services->sticks).end_joystick_tick;
+        if (std::abs(from_joystick) <= PUSHED || Timed::time() <= tick)
+            return;
+        const bool first = tick == Timed::Time::NegativeInfinity;
+        tick = Timed::time() + double(sensitivity) * (first ? FIRST_PAUSE : PAUSE);
+        scroll_y = 0;
+        up = from_joystick > 0;
+    } else {
+        const float threshold = sensitivity * THUMB;
+        if (std::abs(scroll_y) <= threshold)
+            return;
+        up = scroll_y > 0;
+        scroll_y -= (up ? TAKEN : -TAKEN) * threshold;
+    }
+    MoveScrollWheel(controller, up);
+    controller.HapticPulse(int(sensitivity * 500));
 }
 
 // --- Numbers

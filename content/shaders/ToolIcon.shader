@@ -1,0 +1,35 @@
+// Solid icons in the toolbox: as Lit, but lit from the person's side, so that they read the same in
+// the dark.
+default _Color 1 1 1 1
+
+pass ICON
+--vertex
+layout(location = 0) in vec4 position;
+layout(location = 1) in vec3 normal;
+layout(location = 2) in vec4 color;
+layout(location = 3) in vec4 uv;
+out vec3 to_eye, side;
+out vec4 tint;
+out vec2 at;
+void main()
+{
+    vec4 place = e_object_to_world * position;
+    to_eye = e_camera_position - place.xyz;
+    side = normal * mat3(e_world_to_object);
+    tint = color;
+    at = uv.xy;
+    gl_Position = e_view_projection * place;
+}
+--fragment
+uniform vec4 _Color;
+uniform sampler2D _MainTex;
+in vec3 to_eye, side;
+in vec4 tint;
+in vec2 at;
+out vec4 result;
+void main()
+{
+    float facing = abs(dot(normalize(to_eye), normalize(side)));
+    vec4 surface = _Color * tint * texture(_MainTex, at);
+    result = vec4(surface.rgb * (0.4 + 0.6 * facing), surface.a);
+}
