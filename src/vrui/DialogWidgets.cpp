@@ -76,6 +76,8 @@ void GraphicWithDrag::On(PointerEvent kind, Pointer& pointer)
 void InputFieldWithClick::On(PointerEvent kind, Pointer& pointer)
 {
     InputField::On(kind, pointer);
+    if (kind == PointerEvent::Select)
+        Focus(true); // shows the caret, and what the first key would replace
     if (kind == PointerEvent::Click)
         Call(onClick);
 }
