@@ -241,4 +241,65 @@ TEST_F(Loading, LayersAndFoldersKeepWhatTheUserExpanded)
     EXPECT_EQ(Root().all_layers.size(), 3u);
 }
 
+TEST_F(Loading, NoRecordStopsTheProgram)
+{
+    const char* commands[] = {"mouse",
+                              "clearmodel",
+                              "materials",
+                              "material",
+                              "texture",
+                              "start_update",
+                              "setentities",
+                              "addentities",
+                              "remove_cdefs",
+                              "modelcomplete",
+                              "updatecomplete",
+                              "auto_transform_cdefs_done",
+                              "texturescomplete",
+                              "cancelwait",
+                              "selection",
+                              "selection_client",
+                              "layers",
+                              "scenes",
+                              "set_scene",
+                              "set_scene_shadow_info",
+                              "shadow_info",
+                              "setconfig",
+                              "model_filename",
+                              "model_filename_save",
+                              "text_on_controller",
+                              "load_remote_model",
+                              "debug",
+                              "",
+                              "nonsense"};
+    const Json contents[] = {
+        Json::object(),
+        {{"id", -1}, {"v", {1e300}}, {"id_list", {-5}}, {"names", {""}}, {"history", {"!:", ",:"}}},
+        {{"id", 2147483647},
+         {"undone_ops", -7},
+         {"name", "allowed_actions"},
+         {"v", {-1e300, 1e9, 0, 0, 0}},
+         {"transform", {1e300, 1e300, 1e300, 1, 1, 1}},
+         {"names", {"a", "a"}},
+         {"id_list", {2147483647, 2147483647, 1}}}};
+    Peer peer;
+    Connect(peer);
+    for (bool with_model : {false, true}) {
+        if (with_model)
+            ASSERT_TRUE(Load(peer, peers::MakeSquare()));
+        for (const Json& content :
+             std::span(contents).subspan(with_model ? 1 : 0, with_model ? 2 : 1))
+            for (const char* cmd : commands) {
+                Json record = content;
+                record["cmd"] = cmd;
+                peer.Send({record, peers::Bytes(24, 0xff)});
+            }
+        LogLines log;
+        peer.Send({{{"cmd", "debug"}, {"name", "behind them"}}, {}});
+        ASSERT_TRUE(FramesUntil([&] { return log.Has("behind them"); }));
+    }
+    ASSERT_TRUE(Load(peer, peers::MakeSquare()));
+    EXPECT_EQ(Content().WaitReadAccess()->CurrentCDef()->FacesEdges().size(), 1u);
+}
+
 } // namespace
