@@ -16,9 +16,10 @@ namespace {
 
 RunState<Ref<PopupDialog>> temporary;
 
-constexpr float BEHIND_HAND = 0.02f;             // metres from the tip, away from the head
-constexpr float BEFORE_ANCHOR = 0.04f;           // metres
-constexpr float LOWEST = 0.65f, HIGHEST = 1.65f; // of the middle of a dialog
+constexpr float BEHIND_HAND = 0.02f;                  // metres from the tip, away from the head
+constexpr float BEFORE_ANCHOR = 0.04f;                // metres
+constexpr float TAP_MOVES = 0.005f, TAP_LASTS = 0.2f; // metres and seconds, at most
+constexpr float LOWEST = 0.65f, HIGHEST = 1.65f;      // of the middle of a dialog
 
 void ForgetTemporary()
 {
@@ -159,14 +160,19 @@ Task PopupDialog::FollowMenuOnController(Ref<Controller> follow_ctrl, bool inv,
                                          bool menu_initially_pressed)
 {
     const auto canvas = Canvas();
-    // The button that opened the menu may still be held. It clicks when it is released in the menu.
+    // The button that opened the menu may still be held. It clicks where it is released, unless it
+    // was only tapped: the menu opens under the hand, and a tap chooses nothing.
+    const Timed::Time opened = Timed::time();
+    const Vector3 opened_at = follow_ctrl->position();
     while (menu_initially_pressed && follow_ctrl && follow_ctrl->isReady()) {
+        const bool inside = canvas->IsInBounds(*follow_ctrl);
         if (_MenuPressed(*follow_ctrl, inv)) {
-            if (canvas->IsInBounds(*follow_ctrl))
+            const float moved = glm::distance(follow_ctrl->position(), opened_at);
+            if (inside && (moved > TAP_MOVES || Timed::time() - opened > TAP_LASTS))
                 break;
         } else {
             auto tools = Offered<ToolFrame>();
-            if (!tools || !tools->CtrlIsOver(*follow_ctrl, *canvas)) {
+            if (!inside && !(tools && tools->CtrlIsOver(*follow_ctrl, *canvas))) {
                 DoCloseDialog();
                 co_return;
             }

@@ -177,6 +177,19 @@ TEST_F(Dialogs, ABoxShowsPlainTextAndKeepsItsButtonsInReach)
     EXPECT_GT(highest, line + 900);
 }
 
+TEST_F(Dialogs, AClickMayReplaceTheDialogItStandsIn)
+{
+    MessageBoxDialog::OpenInToolbar({.title = "One"});
+    Frames(2);
+    ButtonWith("OK")->Get<Button>()->on_click.Add(
+        [] { MessageBoxDialog::OpenInToolbar({.title = "Two"}); });
+    Click(ButtonWith("OK"));
+    Frames(2);
+    ASSERT_EQ(FindAll<MessageBoxDialog>().size(), 1u);
+    EXPECT_EQ(FindAll<MessageBoxDialog>()[0]->titleText->text, "Two");
+    EXPECT_TRUE(tools.suspended);
+}
+
 // --- Under the hands
 
 TEST_F(Dialogs, APressClicksWhereverItIsReleasedInside)

@@ -98,6 +98,25 @@ TEST_F(Menus, TheButtonThatOpenedItClicksWhereItIsReleased)
     EXPECT_EQ(done, "second");
     EXPECT_FALSE(IsOpen());
 
+    // A tap leaves it open under the hand.
+    done.clear();
+    TipAt({0, 1.3f, 0.5f});
+    Frames(2);
+    Menu(true);
+    Frames(2);
+    PopupMenu::ShowPopup(Controller::GetController(1), items);
+    Frames(6);
+    Menu(false);
+    Frames(4);
+    EXPECT_TRUE(IsOpen());
+    EXPECT_EQ(done, "");
+    Menu(true); // and the next press clicks
+    Frames(4);
+    EXPECT_NE(done, "");
+    EXPECT_FALSE(IsOpen());
+    Menu(false);
+    Frames(2);
+
     // Released beside the menu, without ever having been inside: it closes, nothing is done.
     done.clear();
     TipAt({0, 1.3f, 0.5f});
