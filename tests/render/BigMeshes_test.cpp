@@ -431,4 +431,45 @@ TEST(MaterialPairs, The129thOpensAnotherMesh)
     EXPECT_EQ(pair.materialpair_index, pair.mesh_index == 1 ? 5u : 1u);
 }
 
+TEST(MaterialPairs, ShareTheTextureSlotsOfAMesh)
+{
+    struct Case {
+        std::vector<int> taken;
+        int single, pair; // the next free ones; -1: none
+        bool two_singles, pair_and_single, two_pairs;
+    };
+    for (const Case& c :
+         {Case{{}, 0, 11, true, true, true},
+          {{0}, 1, 11, true, true, true},
+          {{0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10}, 11, 11, true, false, false},
+          {{0, 1, 2, 3, 4, 5, 6, 7, 8, 9}, 10, 11, true, true, false},
+          {{0, 1, 2, 3, 4, 5, 6, 7, 9, 11}, 8, -1, true, false, false},
+          {{0, 1, 2, 3, 4, 5, 6, 7, 10}, 8, 11, true, true, true},
+          {{0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12}, -1, -1, false, false, false}}) {
+        TextureUsageMarker slots(NUM_TEXTURES);
+        for (int slot : c.taken)
+            slots.AddUsage(slot, false);
+        EXPECT_EQ(slots.AnySingleFreeBit() ? slots.GetSingleFreeBit() : -1, c.single);
+        EXPECT_EQ(slots.AnyDoubleFreeBit() ? slots.GetDoubleFreeBit() : -1, c.pair);
+        EXPECT_EQ(slots.AnyTwoSingleFreeBits(), c.two_singles);
+        EXPECT_EQ(slots.AnyDoubleAndSingleFreeBits(), c.pair_and_single) << c.taken.size();
+        EXPECT_EQ(slots.AnyTwoDoubleFreeBits(), c.two_pairs) << c.taken.size();
+    }
+}
+
+TEST(BigMeshes, ShowThemselvesOnceDuringALongLoad)
+{
+    SquareFeed feed;
+    int shown = 0;
+    for (int i = 0; i < 300'000; ++i) {
+        feed.Add(Vector3(i, 0, 0), false);
+        if (feed.meshes.WaitingToFlush() && shown == 0)
+            shown = i + 1;
+    }
+    EXPECT_EQ(shown, 11 * PAGE_SIZE); // the twelfth page of faces begins
+    ReplayedBuffers gpu;
+    gpu.Flush(feed.Faces());
+    EXPECT_EQ(gpu.triangle_count, 2 * shown);
+}
+
 } // namespace

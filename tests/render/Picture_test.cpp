@@ -1,3 +1,4 @@
+#include "geometry/AbstractGeometry.h"
 #include "render/RenderedModel.h"
 
 using namespace engine;
@@ -324,7 +325,7 @@ TEST_F(ModelPicture, AHundredModelsLeaveNothingBehind)
 TEST_F(ModelPicture, ANewModelBeginsWithTheSunAbove)
 {
     renderer->SetLightDirection({1, 0, 0});
-    auto next = Instantiate(Resource<SceneObject>("Model/Renderer"), root->transform);
+    Instantiate(Resource<SceneObject>("Model/Renderer"), root->transform);
     Frame::Step(0.01);
     Vector4 direction = *GlobalProperties().Get<Vector4>("MRevLightDirection");
     EXPECT_EQ(direction, Vector4(0, 127.95f, 0, 0));
@@ -347,6 +348,28 @@ TEST_F(ModelPicture, ASectionPlaneCutsFacesAndEdges)
         EXPECT_LT(At(257, 256).Sum(), light.Sum() / 2);
         for (int x : {145, 146, 200, 250})
             EXPECT_EQ(At(x, 256), At(100, 256)) << x;
+    }
+}
+
+TEST_F(ModelPicture, AnAnimationMovesFacesAndTheirEdges)
+{
+    Update({{0, EntityStream().Square().Edge(9, {0, 0, -0.1}, {1, 0, -0.1})}});
+    LookDown();
+    for (unsigned opts : {EdgeStyle::DrawEdgesOnFaces, EdgeStyle::DrawHQEdges}) {
+        renderer->SetActiveEdgeStyle({.opts = opts});
+        renderer->SetAnimationMatrix(5, Matrix4x4(1));
+        Draw();
+        std::vector<std::uint8_t> still = image.pixels;
+        for (auto& leaf : Leaves())
+            renderer->Meshes()->Th_SetAnimation({leaf->ls_index1, leaf->ls_index2}, 5);
+        renderer->Meshes()->Th_Flush();
+        Draw();
+        EXPECT_EQ(image.pixels, still);
+        // Half a metre to the right: pixels move by 256 / tan 30 / 2 * 0.5.
+        renderer->SetAnimationMatrix(5, glm::translate(Matrix4x4(1), Vector3(0.5f, 0, 0)));
+        Draw();
+        EXPECT_EQ(At(240, 256), At(20, 256));
+        EXPECT_GT(At(460, 256).Sum(), 450);
     }
 }
 
