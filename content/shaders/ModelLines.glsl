@@ -1,5 +1,9 @@
 // Lines of the model: plain, thick (four side by side) or dashed, in colours.
-uniform vec4 MEdgeColorsArray[256];
+#ifdef H_EDGE_COLORS
+layout(std140) uniform MEdgeColorsArray { // a headset has no room for so many plain values
+    vec4 edge_colors[256];
+};
+#endif
 uniform vec4 SkippedContentFrameColor, AlternateStemColor;
 uniform vec4 MEdgeWidth; // last: how strong lines are that show through faces
 uniform vec4 MEdgeLocalCameraPos; // the head, and 1 / the squared distance at which those end
@@ -8,7 +12,7 @@ uniform float MProfileEdgeExtraThickness;
 vec3 edge_color(uint color)
 {
 #ifdef H_EDGE_COLORS
-    return color < 243u ? MEdgeColorsArray[color].rgb : vec3(0.0);
+    return color < 243u ? edge_colors[color].rgb : vec3(0.0);
 #else
     return color == 1u ? AlternateStemColor.rgb : color == 242u ? SkippedContentFrameColor.rgb : vec3(0.0);
 #endif

@@ -217,11 +217,15 @@ void ZozeRevezu::State::BuildCommandBuffers(ZozeRevezu& owner, const Matrix4x4& 
     colors[int(EdgeColor::Alternate)] = LinearColor(owner.alternateStemColor).linear;
     colors[int(EdgeColor::SkippedContentFrame)] =
         LinearColor(owner.skippedContentFrameColor).linear;
-    if (opts & EdgeStyle::ColoredEdges)
+    if (opts & EdgeStyle::ColoredEdges) {
+        int count = int(colors.size()), stride = sizeof(colors[0]);
+        if (!gb_edge_colors.Get())
+            gb_edge_colors = Owned<GpuBuffer>(GpuBuffer::Create(count, stride, CONSTANT));
+        gb_edge_colors->Write(colors.data(), 0, count);
         for (CommandBuffer* commands : {&opaque, &pseudoopaque})
-            commands->Set(prop::EDGE_COLORS_ARRAY,
-                          std::vector<Vector4>(colors.begin(), colors.end()));
-    else
+            commands->SetConstants(prop::EDGE_COLORS_ARRAY, gb_edge_colors.Get(), 0,
+                                   count * stride);
+    } else
         opaque.Set(prop::SKIPPED_COLOR, colors[int(EdgeColor::SkippedContentFrame)]);
     if (opts & (EdgeStyle::DrawStandaloneEdgesThicker | EdgeStyle::DrawThickProfiles)) {
         float height = TheDevice().Present() ? float(TheDevice().EyeTarget().height) : 1920;

@@ -58,6 +58,7 @@ struct ZozeRevezu::State {
     engine::Owned<engine::Material> passthrough_depth, shadow_depth, shadow_depth_back;
 
     engine::Owned<engine::GpuBuffer> gb_small_shared_stuff;
+    engine::Owned<engine::GpuBuffer> gb_edge_colors; // made when edges have colours
     std::vector<engine::Vector4> small_shared_stuff;
     bool animation_upload_pending = false;
 

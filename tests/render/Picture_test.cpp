@@ -1,4 +1,5 @@
 #include "geometry/AbstractGeometry.h"
+#include "render/EdgeColors.h"
 #include "render/RenderedModel.h"
 
 using namespace engine;
@@ -371,6 +372,33 @@ TEST_F(ModelPicture, AnAnimationMovesFacesAndTheirEdges)
         EXPECT_EQ(At(240, 256), At(20, 256));
         EXPECT_GT(At(460, 256).Sum(), 450);
     }
+}
+
+TEST_F(ModelPicture, AWindowToTheRealRoomLeavesAHole)
+{
+    EntityStream square;
+    square.Square(1, 1, 0);
+    Update({{0, square}}, {Material({1, 1, 1, 1}, HSMaterial::Passthrough)});
+    LookDown();
+    Draw();
+    EXPECT_EQ(At(256, 256), (Pixel{0, 0, 0, 0}));
+    EXPECT_EQ(At(20, 256).a, 255);
+}
+
+TEST_F(ModelPicture, EdgesTakeTheColoursOfTheTable)
+{
+    renderer->Meshes()->Th_AddEdge({0, 0, 0.5f}, {1, 0, 0.5f}, EdgeColor::CustomBase);
+    renderer->Meshes()->Th_Flush();
+    LookDown();
+    renderer->SetActiveEdgeStyle({.opts = EdgeStyle::DrawStandaloneEdgesThicker});
+    Draw();
+    EXPECT_LT(At(256, 256).b, 60); // the background has 102
+    SetEdgeColorByIndex(2, {1, 0, 0, 1});
+    renderer->SetActiveEdgeStyle(
+        {.opts = EdgeStyle::DrawStandaloneEdgesThicker | EdgeStyle::ColoredEdges});
+    Draw();
+    EXPECT_GT(At(256, 256).r, 200);
+    EXPECT_LT(At(256, 256).b, 60);
 }
 
 } // namespace
