@@ -123,7 +123,7 @@ ENGINE_MATERIAL("Link/Wait", "UnlitTransparent", [](Material& m) { m.queue = 310
 ENGINE_TEMPLATE("Link/WaitIcon", [](SceneObject& root) {
     auto ring = Mesh::Create("Wait icon");
     constexpr int STEPS = 24;
-    constexpr float INNER = 0.0055f, OUTER = 0.008f;
+    constexpr float INNER = 0.0105f, OUTER = 0.013f; // round the head of a controller
     SubMesh faces;
     for (int i = 0; i <= STEPS; i++) {
         const float angle = 1.5f * 3.14159265f * static_cast<float>(i) / STEPS;
