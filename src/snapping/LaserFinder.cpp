@@ -51,6 +51,11 @@ bool InternalRayTrace(const Controller& ctrl, bool in_any_group,
     auto& tracer = ctrl.GetAdditionalData(*ray_tracers);
     if (!tracer)
         tracer = std::make_shared<RayTracer>();
+    {
+        std::lock_guard hold(tracer->lock);
+        details.face_geom = tracer->face_geom;
+        details.active_self = tracer->is_active_self;
+    }
     tracer->dispatcher.Schedule([tracer, geometry, limited_ray, range, in_any_group] {
         std::shared_ptr<FaceGeometry> face;
         if (auto access = geometry->TryBVHAccess())
@@ -59,11 +64,6 @@ bool InternalRayTrace(const Controller& ctrl, bool in_any_group,
         tracer->is_active_self = face && face->group_geom->is_active_self();
         tracer->face_geom = std::move(face);
     });
-    {
-        std::lock_guard hold(tracer->lock);
-        details.face_geom = tracer->face_geom;
-        details.active_self = tracer->is_active_self;
-    }
 
     if (details.face_geom) {
         float distance = 0;

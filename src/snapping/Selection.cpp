@@ -9,9 +9,11 @@
 #include "geometry/ComponentDefinition.h"
 #include "snapping/ClosestFinder.h"
 #include "snapping/LaserFinder.h"
+#include "snapping/NearbyVertices.h"
 #include "snapping/SelectionQueries.h"
 #include "snapping/SnappingServices.h"
 #include "snapping/SnappingTool.h"
+#include "tools/framework/ToolSelectionUI.h"
 
 using namespace engine;
 
@@ -52,6 +54,7 @@ void Selection::ModelBegins()
     LockableInputPointSetting::Reset();
     NewClosestFinder::ClearCache();
     LaserFinder::ClearCache();
+    NearbyVertices::ClearCache();
 }
 
 void Selection::UpdateComplete(bool orient_anim_only)
@@ -60,7 +63,10 @@ void Selection::UpdateComplete(bool orient_anim_only)
         ClearSelection();
     NewClosestFinder::ClearCache();
     LaserFinder::ClearCache();
+    NearbyVertices::ClearCache();
     ClearInputPoints();
+    if (auto toolbox = SceneLoader::Get<ToolSelectionUI>())
+        toolbox->ModelWasUpdated(orient_anim_only);
 }
 
 // ── The set ──

@@ -1,6 +1,7 @@
 #include "snapping/SnappingServices.h"
 
 #include "core/Offered.h"
+#include "snapping/NearbyVertices.h"
 #include "snapping/SnappingTool.h"
 
 using namespace engine;
@@ -18,7 +19,7 @@ public:
     void ClearInputPoints() override { Selection::Current().ClearInputPoints(); }
     void ForgetCandidates() override { SnappingTool::ForgetInputPointCandidates(); }
     void ClearSelection() override { Selection::Current().ClearSelection(); }
-    void ClearNearbyVertices() override {}
+    void ClearNearbyVertices() override { NearbyVertices::ClearCache(); }
 
     void AddOtherInputPointsForHover(Controller& idle_ctrl,
                                      const std::shared_ptr<IPick>& pick) override

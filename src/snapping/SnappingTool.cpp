@@ -7,6 +7,7 @@
 #include "render/ZozeRevezu.h"
 #include "snapping/ClosestFinder.h"
 #include "snapping/ISectionPlane.h"
+#include "snapping/NearbyVertices.h"
 #include "tools/framework/GrayTool.h"
 
 using namespace engine;
@@ -65,8 +66,15 @@ Ref<O_Pointer> SnappingTool::GetToolPrefab() const
 
 SnappingTool::Pick SnappingTool::FindClosest(Controller& ctrl, int ignore)
 {
-    OverlayCrossForCtrl(ctrl);
-    return FindClosest(ctrl, ignore, GetPos(ctrl));
+    const bool no_vertices = ignore & (SnapCodes::IGN_VERTEX | SnapCodes::IGN_VERTEX_ALONE);
+    Pick closest;
+    if (no_vertices && ignore & SnapCodes::IGN_EDGE) {
+        OverlayCrossForCtrl(ctrl);
+        closest = FindClosest(ctrl, ignore, GetPos(ctrl));
+    } else if (!NearbyVertices::FindClosest(ctrl, ignore, closest)) {
+        OverlayCrossForCtrl(ctrl);
+    }
+    return closest;
 }
 
 SnappingTool::Pick SnappingTool::FindClosest(Controller& ctrl, int ignore, const Vector3d& pos)
@@ -390,6 +398,7 @@ void SnappingTool::ChangedTopLevelScalePositionRotation(bool more_changes_coming
         return;
     SkyboxPicker::FixCustomSkyboxOrientation();
     ZozeRevezu::FixDashedEdgeScale(DisplayScale());
+    NearbyVertices::ClearCache();
 }
 
 // ── Turned as the constraint asks ──

@@ -41,6 +41,28 @@ inline void BuildSnapTestScene()
     head->transform->SetPosition({0, 1.6f, 0});
 }
 
+// A cube twice as large at x = 2, as a group with the id 7, beside the usual one.
+inline peers::Model BoxWithGroup(bool locked = false)
+{
+    peers::ModelWriter writer;
+    writer.clear_values = {0, 0, 1, 0};
+    auto& top = writer.AddDefinition("top").content;
+    auto& inner = writer.AddDefinition("inner");
+    const peers::Point a{0, 0, 0}, b{1, 0, 0}, c{1, 1, 0}, d{0, 1, 0};
+    const peers::Point e{0, 0, 1}, f{1, 0, 1}, g{1, 1, 1}, h{0, 1, 1};
+    for (const peers::Loop& side :
+         {peers::Loop{d, c, b, a}, peers::Loop{e, f, g, h}, peers::Loop{a, b, f, e},
+          peers::Loop{b, c, g, f}, peers::Loop{c, d, h, g}, peers::Loop{d, a, e, h}})
+        inner.content.AddPolygon({side});
+    top.next_id = 7;
+    peers::GroupLook look;
+    look.locked = locked;
+    top.AddGroup(inner.id, peers::Placement::At({2, 0, 0}, 0, 2), look);
+    top.next_id = 30;
+    top.AddEdge({0, 0, 0}, {0, 0, 0}); // without length
+    return writer.Finish();
+}
+
 struct SnapTestRooms : IUserSide, IStartupSteps {
     std::function<void()> make_toolbox;
 

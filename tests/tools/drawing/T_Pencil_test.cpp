@@ -141,3 +141,77 @@ TEST_F(PencilTest, ABusyModelKeepsNoFrameWaiting)
     SettledFrames(2);
     EXPECT_EQ(Hint(), "line from vertex");
 }
+
+TEST_F(PencilTest, TheOtherHandLocksTheLineAndALaserFollowsIt)
+{
+    Load(peers::MakeBox());
+    Hold({0, 0, 0});
+    Click();
+    Hold({-0.503, 0.004, 0.002});
+    left().tracked = true;
+    MoveTo({-0.08, 0.004, 0}, 0);
+    SettledFrames(5);
+    EXPECT_EQ(ToolBase::CurrentHints(Hand(0)).hint, "lock alignment");
+    Trigger(true, 0);
+    SettledFrames(2);
+    Trigger(false, 0);
+    SettledFrames(2);
+    manager->objects[1]->transform->SetRotation(Euler({45, -90, 0}));
+    Hold({-0.9, 0.5, 0}, 5);
+    EXPECT_EQ(Hint(), "draw line constrained on line");
+    Click();
+    for (const Json& record : Edit())
+        if (record["cmd"] == "edit_add_edge")
+            EXPECT_NEAR(record["v2"][0].get<double>(), -55.118, 0.01);
+}
+
+TEST_F(PencilTest, ALineFromInsideAGroupStartsWhereItShows)
+{
+    Load(BoxWithGroup());
+    Hold({3, -0.008, -0.006});
+    EXPECT_EQ(Hint(), "line from group");
+    Click();
+    Hold({3, 0, -0.5});
+    Click();
+    ExpectEdge(Edit(), {118.11023622047244, 0, 0}, {118.11023622047244, -19.68503937007874, 0});
+}
+
+TEST_F(PencilTest, AHandAtRestAndALineInTheMakingCreateNoObject)
+{
+    Load(peers::MakeBox());
+    for (bool draws : {false, true}) {
+        if (draws) {
+            Click();
+            Hold({-0.5, 0, 0});
+        } else {
+            Hold({0, 0, 0}, 60);
+        }
+        const int before = LiveCount<SceneObject>();
+        SettledFrames(100);
+        EXPECT_EQ(LiveCount<SceneObject>(), before) << draws;
+    }
+}
+
+TEST_F(PencilTest, TheDesktopsSelectionIsPickedAgainBeforeAnEdit)
+{
+    Load(peers::MakeBox());
+    const double inches = 39.37007874015748;
+    peer.Received();
+    peer.Send({{{"cmd", "selection"},
+                {"id", 0},
+                {"id_list", {22, 99}},
+                {"v", {0, 0, 0, inches, 0, 0, 0, 0, inches}}},
+               {}});
+    ASSERT_TRUE(FramesUntil([&] { return selection().HasSelection(); }));
+    Frames(10);
+    EXPECT_FALSE(peer.Wait({{"cmd", "selection"}}, 0.1)) << "what came doesn't go back";
+    Hold({0, 0, 0});
+    Click();
+    Hold({-0.5, 0, 0});
+    Click();
+    std::string commands;
+    for (const Json& record : Edit())
+        commands += record["cmd"].get<std::string>() + " ";
+    EXPECT_EQ(commands,
+              "edit_pick_face edit_pick_edge edit_save_old_selection edit_add_edge apply ");
+}

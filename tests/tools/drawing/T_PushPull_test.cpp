@@ -2,6 +2,7 @@
 
 #include <future>
 
+#include "geometry/NativeTransform.h"
 #include "tools/drawing/DrawingTest.h"
 
 using namespace engine;
@@ -94,4 +95,41 @@ TEST_F(PushPullTest, ABusyModelKeepsNoFrameWaiting)
     writer.join();
     SettledFrames(2);
     EXPECT_EQ(Hint(), "push/pull");
+}
+
+TEST_F(PushPullTest, AGroupIsLeftAlone)
+{
+    Load(BoxWithGroup());
+    Hold({3, 1, -0.005});
+    EXPECT_EQ(Hint(), "can't push/pull group");
+    Click();
+    EXPECT_FALSE(InUse());
+}
+
+TEST_F(PushPullTest, NothingKeepsTheOldModel)
+{
+    Load(peers::MakeBox());
+    selection().SetSelection({22, 23}, {{0, 0, 0}, {1, 0, 0}});
+    auto touched = std::make_shared<InputPoint>();
+    touched->SetPosition(PickAt({0, 0, 0}), nullptr);
+    selection().AddInputPoint(std::move(touched));
+    Pull({0.5, 1.005, 0.5}, {0.5, 1.313, 0.5});
+    Hold({0.3, 1.005, 0.5});
+    Trigger(true); // and another one begins
+    SettledFrames(3);
+    EXPECT_TRUE(InUse());
+    const std::weak_ptr<Geometry> old = Root().geometry;
+    Load(peers::MakeSquare());
+    SettledFrames(5);
+    EXPECT_TRUE(old.expired()) << old.use_count();
+}
+
+TEST_F(PushPullTest, AMirroredAndStretchedGroupCountsInItsOwnInches)
+{
+    NativeTransform nat;
+    Matrix4x4d placed = Matrix4x4d::identity;
+    placed.m00 = -1;
+    placed.m11 = 2;
+    nat.Update(placed, Matrix4x4d::Inverse(placed));
+    EXPECT_NEAR(nat.ScaleOfVec3a({0, 1, 0}, 0.3), -5.905511811023622, 1e-12);
 }
