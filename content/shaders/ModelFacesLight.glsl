@@ -21,10 +21,15 @@ float not_occluded()
     float here = distance(world, e_camera_position);
     vec2 slope = vec2(dFdx(1.0 / here), dFdy(1.0 / here)); // even over a plane
     vec2 at = gl_FragCoord.xy * e_target_size.zw;
+    // Neighbouring pixels look in other directions, so that no bands appear.
+    float turn = 6.2831853 * fract(52.9829189 * fract(dot(gl_FragCoord.xy, vec2(0.06711056, 0.00583715))));
+    mat2 turned = mat2(cos(turn), sin(turn), -sin(turn), cos(turn));
     float hidden = 0.0;
     for (int i = 0; i < 20; i++) {
-        vec2 step = MFastSSAOSamples[i].xy * 4.0;
-        float depth = textureLod(MCameraDepthTextureF, at + step * e_target_size.zw, 0.0).r;
+        vec2 step = turned * MFastSSAOSamples[i].xy * 4.0, there = at + step * e_target_size.zw;
+        if (there != clamp(there, 0.0, 1.0))
+            continue; // nothing is known beyond the picture
+        float depth = textureLod(MCameraDepthTextureF, there, 0.0).r;
         float surface = 1.0 / max(1.0 / here + dot(slope, step), 1e-6);
         float nearer = (surface - depth) / (here * MFastSSAOScreenInfo.y * 40.0);
         hidden += smoothstep(0.1, 0.5, nearer) * (1.0 - smoothstep(4.0, 12.0, nearer));
@@ -48,7 +53,8 @@ vec3 lit(Side side)
         metal = max(metal, map.a);
         // The frame of the texture on the surface, from how both change across the screen.
         vec3 px = dFdx(local), py = dFdy(local);
-        vec3 across = cross(py, n), up = cross(n, px);
+        float hand = sign(dot(n, cross(px, py)));
+        vec3 across = hand * cross(py, n), up = hand * cross(n, px);
         vec3 t = across * side.dx.x + up * side.dy.x, b = across * side.dx.y + up * side.dy.y;
         float size = max(dot(t, t), dot(b, b));
         vec2 lean = map.rg * 2.0 - 1.0;

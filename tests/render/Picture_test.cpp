@@ -401,4 +401,55 @@ TEST_F(ModelPicture, EdgesTakeTheColoursOfTheTable)
     EXPECT_LT(At(256, 256).b, 60);
 }
 
+// Depth that a camera keeps, and distances for dark corners, change the targets in the middle of
+// the opaque pass: all that follows must land in the picture again.
+TEST_F(ModelPicture, StaysWholeWhileDepthsAreKept)
+{
+    EntityStream box;
+    AddBox(box, {0, 0, 0}, {1, 1, 1}, 1);
+    Update({{0, box}});
+    renderer->SetActiveEdgeStyle({.opts = EdgeStyle::DrawHQEdges});
+    LookFrom({3, 2, 4}, {10, 215, 0});
+    int errors = 0;
+    auto listener =
+        Log::Listen([&](const LogLine& line) { errors += line.level != LogLevel::Info; });
+    Draw();
+    const Image plain = image;
+    for (bool depth : {false, true})
+        for (float ssao : {0.0f, 1.0f}) {
+            renderer->SetWriteMCameraDepthTexture0(depth);
+            renderer->SetFastSSAO(ssao);
+            Draw("depths-" + std::to_string(depth) + std::to_string(int(ssao)));
+            int changed = 0;
+            for (std::size_t i = 0; i < plain.pixels.size(); ++i)
+                changed += std::abs(plain.pixels[i] - image.pixels[i]) > (ssao > 0 ? 90 : 0);
+            EXPECT_EQ(changed, 0) << depth << " " << ssao;
+        }
+    EXPECT_EQ(errors, 0);
+    Log::Unlisten(listener);
+}
+
+// On a floor without a mapping of its own, v runs towards -X. The sun comes from +X.
+TEST_F(ModelPicture, ANormalMapLeansTheSurface)
+{
+    sun->transform->SetRotation(Look({-1, -1, 0}));
+    renderer->SetLightDirection(sun->transform->Forward());
+    renderer->SetHighQuality(true);
+    const Image white{1, 1, Format::RGBA32, {150, 150, 150, 255}};
+    Owned<Texture> color(Texture::Create(white, false));
+    LookDown();
+    auto brightness = [&](std::uint8_t green) {
+        Image map{1, 1, Format::RGBA32, {128, green, 255, 0}};
+        Owned<Texture> normals(Texture::Create(map, false, false));
+        auto texture = std::make_shared<HSTexture>(color.Get(), Vector2(1), false, normals.Get());
+        Update({{0, EntityStream().Square(1, 1, 0)}}, {Material({1, 1, 1, 1}, 0, texture)});
+        Draw();
+        return At(256, 256).Sum();
+    };
+    int flat = brightness(128);
+    EXPECT_GT(flat, 100);
+    EXPECT_LT(brightness(190), flat - 10);
+    EXPECT_GT(brightness(66), flat + 10);
+}
+
 } // namespace
