@@ -159,12 +159,6 @@ void O_InstancedEdgesBase::StartAdding()
 {
     positions.clear();
 }
-void O_InstancedEdgesBase::Add(Vector3 p1, Vector3 p2)
-{
-    const Vector3 along = p2 - p1;
-    if (glm::dot(along, along) > 1e-10f && AllFinite({p1, p2}))
-        positions.push_back({p1, p2});
-}
 void O_InstancedEdgesBase::SerializeOverlay(ISerialization& ser)
 {
     ser.Add(OverlayDrawing::GetMaterialColor(material));
@@ -369,23 +363,22 @@ void O_InstancedFaces::DeserializeOverlay(IDeserialization& deser, Vector3)
 
 void O_InstancedSelFaces::StartAdding()
 {
-    added = 0;
+    added = old_left = 0;
     found_difference.reset();
 }
 
-void O_InstancedSelFaces::Add(Vector3 p1, Vector3 p2, Vector3 p3)
+void O_InstancedSelFaces::AddOther(Vector3 p1, Vector3 p2, Vector3 p3)
 {
     if (!AllFinite({p1, p2, p3}))
         return;
     constexpr size_t VERTICES = 3 * BATCH_SIZE;
     const size_t number = added / VERTICES, at = added % VERTICES;
-    added += 3;
-    if (!found_difference && number < batches.size()) {
-        const Vector3* old = &batches[number]->vertices[at];
-        auto near = [](Vector3 a, Vector3 b) { return glm::dot(a - b, a - b) < 1e-10f; };
-        if (near(old[0], p1) && near(old[1], p2) && near(old[2], p3))
-            return;
+    if (!found_difference && old_left == 0 && number < batches.size()) { // the next batch begins
+        old = &batches[number]->vertices[at];
+        old_left = (VERTICES - at) / 3;
+        return Add(p1, p2, p3);
     }
+    old_left = 0;
     if (!found_difference)
         found_difference = number;
     if (number == batches.size()) {
@@ -397,6 +390,7 @@ void O_InstancedSelFaces::Add(Vector3 p1, Vector3 p2, Vector3 p3)
         std::iota(made.sub_meshes[0].indices.begin(), made.sub_meshes[0].indices.end(), 0u);
         made.Changed();
     }
+    added += 3;
 
     // The pattern on a face runs along the axes that it lies in.
     constexpr float NEARLY = 0.9999f;
@@ -418,6 +412,7 @@ void O_InstancedSelFaces::FillLastBatch()
         Add(Vector3(0), Vector3(0), Vector3(0));
     batches.resize(added / (3 * BATCH_SIZE));
     added = own;
+    old_left = 0;
 }
 
 void O_InstancedSelFaces::DrawMeshes(Camera& camera)

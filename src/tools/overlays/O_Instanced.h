@@ -32,7 +32,13 @@ public:
         engine::Vector3 p1, p2;
     };
     void StartAdding() override;
-    void Add(engine::Vector3 p1, engine::Vector3 p2); // too short a one is left out
+    void Add(engine::Vector3 p1, engine::Vector3 p2) // too short a one is left out
+    {
+        const engine::Vector3 along = p2 - p1;
+        const float length2 = glm::dot(along, along);
+        if (length2 > 1e-10f && length2 <= std::numeric_limits<float>::max())
+            positions.push_back({p1, p2});
+    }
     void Add(const Vector3d& p1, const Vector3d& p2)
     {
         Add(engine::Vector3(p1), engine::Vector3(p2));
@@ -112,17 +118,30 @@ public:
     static constexpr size_t BATCH_SIZE = 2730; // triangles
 
     void StartAdding() override;
-    void Add(engine::Vector3 p1, engine::Vector3 p2, engine::Vector3 p3);
+    void Add(engine::Vector3 p1, engine::Vector3 p2, engine::Vector3 p3)
+    {
+        auto near = [](engine::Vector3 a, engine::Vector3 b) {
+            return glm::dot(a - b, a - b) < 1e-10f;
+        };
+        if (old_left == 0 || !near(old[0], p1) || !near(old[1], p2) || !near(old[2], p3))
+            return AddOther(p1, p2, p3);
+        old += 3;
+        --old_left;
+        added += 3;
+    }
     void DrawMeshes(engine::Camera& camera) override;
     void FreeResources() override;
     void SerializeOverlay(ISerialization& ser) override;
     void DeserializeOverlay(IDeserialization& deser, engine::Vector3 scale) override;
 
 private:
+    void AddOther(engine::Vector3 p1, engine::Vector3 p2, engine::Vector3 p3);
     void FillLastBatch();
 
     std::vector<engine::Owned<engine::Mesh>> batches; // all full: with what was added, then nothing
     size_t added = 0;                                 // vertices of this pass
+    const engine::Vector3* old = nullptr;             // what may come again next
+    size_t old_left = 0;                              // triangles from there to the batch's end
     std::optional<size_t> found_difference;           // the first batch that the GPU has otherwise
 };
 

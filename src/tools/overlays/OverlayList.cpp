@@ -64,7 +64,7 @@ Ref<Overlay> OverlayList::_NextOverlay(Ref<Overlay> overlay_template)
     }
     Ref<Overlay>& place = list.at(size_t(index));
     if (place && place->overlay_id == overlay_template->overlay_id &&
-        &TypeOf(*place) == &TypeOf(*overlay_template))
+        typeid(*place) == typeid(*overlay_template))
         return place;
     Ref<Overlay> old = std::exchange(place, Make(overlay_template, index));
     if (old) {

@@ -1,13 +1,9 @@
 // Many pieces in few draws; only what changed goes to the GPU.
 #include <gmock/gmock.h>
 
-#include "content/tools/overlays/Assets.h"
 #include "tools/overlays/OverlaysTest.h"
 
 using namespace engine;
-
-ENGINE_ASSET("SelectionAssets", FillSelectionAssets)
-ENGINE_FOLDER("looks", {"SelectionAssets"})
 
 namespace {
 

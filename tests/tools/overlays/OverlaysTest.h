@@ -2,6 +2,7 @@
 // An empty model at the world's origin, the looks that all tools share, and a camera with a picture
 // of its own.
 
+#include "content/tools/overlays/Assets.h"
 #include "core/Offered.h"
 #include "core/RunTest.h"
 #include "engine/frame/Frame.h"
@@ -11,7 +12,9 @@
 #include "tools/overlays/OverlayDrawing.h"
 #include "tools/overlays/SelectionAssets.h"
 
-// A program says once: ENGINE_ASSET("SelectionAssets", …) and puts it into the folder "looks".
+inline const bool LOOKS = engine::inner::AddAsset("SelectionAssets", +FillSelectionAssets) &&
+                          engine::inner::AddFolder("looks", {"SelectionAssets"});
+
 class OverlaysRun {
 protected:
     using Mat = OverlayDrawing::Mat;
