@@ -11,4 +11,5 @@ ENGINE_TEMPLATE("Model_Shadows", [](SceneObject& root) {
     maps->blurShader = Resource<Shader>("ShadowBlur");
 })
 
-ENGINE_FOLDER("render", {"Materials", "VideoMaterials", "Model_Shadows"})
+ENGINE_FOLDER("render", {"Materials", "VideoMaterials", "CustomWarehouse", "CustomSceneData",
+                         "Model_Shadows"})

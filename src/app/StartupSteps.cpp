@@ -6,6 +6,7 @@
 #include "core/StartupSteps.h"
 #include "engine/gpu/Camera.h"
 #include "model/Model.h"
+#include "render/CustomWarehouse.h"
 #include "render/TableauChanger.h"
 #include "snapping/SnappingServices.h"
 #include "tools/framework/ToolBase.h"
@@ -19,11 +20,7 @@ class StartupSteps : public IStartupSteps {
 public:
     Ref<Transform> HeadTransform() override { return Camera::Main()->transform; }
 
-    Ref<SceneObject> InitializeWarehouse() override
-    {
-        NotYet("custom warehouses");
-        return SceneLoader::FindObjectByName("Static Geometry");
-    }
+    Ref<SceneObject> InitializeWarehouse() override { return CustomWarehouse::Initialize(); }
     void RegisterPrefabs(Ref<Object> made, const std::string& name) override
     {
         NotYet("the overlays of other users");

@@ -108,6 +108,11 @@ std::function<bool()> GeomBkgndThread::RUpdateColliders()
 
 // ── Updates ──
 
+bool GeomBkgndThread::UpdateIsOpen() const
+{
+    return state->in_progress;
+}
+
 void GeomBkgndThread::SetInProgress()
 {
     if (std::exchange(state->in_progress, true))

@@ -100,6 +100,7 @@ public:
     // Ends both threads. Runs posted actions while it waits, since a request may need one.
     void RShutdown();
     bool IsShutdown() const { return shutdown; }
+    bool UpdateIsOpen() const; // main thread: an update has begun, and its end hasn't been queued
 
     void EmitModelStats(); // seven counters since the model began
 

@@ -19,6 +19,7 @@
 #include "link/SplashScreen.h"
 #include "link/WaitAnimation.h"
 #include "model/INavigationSide.h"
+#include "render/CustomSceneData.h"
 #include "render/Materials.h"
 #include "render/VSM_Quorvane.h"
 #include "render/VideoMaterials.h"
@@ -83,6 +84,9 @@ void NetworkConn::FillLoadingSlots()
     });
     fill("material_video", [](NetworkConn&, const Inbound& in) {
         SceneLoader::Get<VideoMaterials>()->ImportMaterialVideo(in.record);
+    });
+    fill("custom_scene_data", [](NetworkConn&, const Inbound& in) {
+        SceneLoader::Get<CustomSceneData>()->SetCustomSceneData(in.record.name, in.record.rawdata);
     });
     fill("select_mat", [](NetworkConn& hub, const Inbound& in) {
         hub.model->materials->TryReplaceMaterialByName(in.record.name);
@@ -187,6 +191,7 @@ void NetworkConn::CmdClearModel(const std::shared_ptr<LocalThreadConnection>& fr
         tools->StartCustomizing();
     SceneLoader::Get<SplashScreen>()->ShowSplashScreen(begun.num_cdef_estimates,
                                                        from ? from->mp_session().get() : nullptr);
+    SceneLoader::Get<CustomSceneData>()->ClearCustomSceneData();
 
     model_source = std::make_shared<ModelSource>();
     model_source->conn.Set(from);

@@ -15,9 +15,10 @@
 #include "link/IToolSide.h"
 #include "link/LocalThreadConnection.h"
 #include "link/NetworkConn.h"
+#include "render/CustomWarehouse.h"
 #include "render/SkyboxPicker.h"
-#include "render/VideoMaterials.h"
 #include "render/TableauChanger.h"
+#include "render/VideoMaterials.h"
 
 using namespace engine;
 
@@ -81,6 +82,7 @@ void NetworkConn::OnStart()
         SkyboxPicker::LoadFromRegistry();
         if (SkyboxPicker::AlwaysHideWarehouse())
             TableauChanger::UpdateTableau(TableauChanger::Outside);
+        CustomWarehouse::LoadFromRegistry(false);
     });
     auto tools = Offered<IToolSide>();
     sends_positions_itself = !tools;
@@ -124,6 +126,7 @@ void NetworkConn::AtQuit()
         model->SavePositionInExistingModel();
     listener.reset();
     CloseConnections();
+    CustomWarehouse::RemoveOldFile();
     SceneLoader::Get<VideoMaterials>()->RemoveTempFiles();
 }
 

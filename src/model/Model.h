@@ -153,7 +153,7 @@ public:
     void SetShadowAndFogInfoFromNetwork(const QCommand& command, bool force_fog);
     void SetShadowInfo(); // turns the sun light for the surroundings of now
     // The sun of the room; none: its own.
-    void SetCurrentFixedSunDirection(std::optional<engine::Quaternion> sun_direction);
+    void SetCurrentFixedSunDirection(std::optional<engine::Quaternion> sun_direction) override;
     void SetFogInfo();
     void ChangedModelScale(); // the fog keeps its place in the model
 

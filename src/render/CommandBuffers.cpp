@@ -12,6 +12,7 @@
 #include "render/EdgesProfile.h"
 #include "render/HQEdgesBuilder.h"
 #include "render/LightDirection.h"
+#include "render/PassthroughMeshObj.h"
 
 using namespace engine;
 
@@ -208,6 +209,7 @@ void ZozeRevezu::State::BuildCommandBuffers(ZozeRevezu& owner, const Matrix4x4& 
         commands->SetConstants(prop::SHARED, gb_small_shared_stuff.Get(), 0,
                                SharedTable::SIZE * 16);
     }
+    PassthroughMeshObj::DrawPassthroughMesh(transparent);
     bool hq_edges = opts & EdgeStyle::DrawHQEdges;
     if (hq_edges)
         hqedgesbuilder->Setup();

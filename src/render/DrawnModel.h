@@ -45,6 +45,7 @@ struct ZozeRevezu::State {
     bool started = false;
 
     engine::Event<engine::Camera&>::Token before_cull = 0;
+    engine::Event<>::Token passthrough_token = 0;
     std::vector<engine::Ref<engine::Camera>> cameras; // that carry the command buffers
     int prev_frame_count = -1;                        // of the last upload
 

@@ -3,6 +3,7 @@
 // (core/Offered.h).
 
 #include <memory>
+#include <optional>
 
 #include "engine/scene/SceneObject.h"
 
@@ -19,6 +20,8 @@ public:
     virtual std::shared_ptr<Geometry> CurrentGeometry() const { return {}; } // none: no model yet
     virtual engine::Ref<ZozeRevezu> Renderer() const { return {}; }          // likewise
     virtual void SetShadowProjectionMode() {} // the surroundings have changed
+    // Where the sun stands while the model is in the room; none: where it stood at the start.
+    virtual void SetCurrentFixedSunDirection(std::optional<engine::Quaternion>) {}
 
     // Any thread: from the frame of the group that is open for editing to the model's, and back.
     virtual engine::Matrix4x4 EditTransform() const = 0;

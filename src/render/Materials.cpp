@@ -8,6 +8,7 @@
 #include "geometry/Geometry.h"
 #include "geometry/HSMaterial.h"
 #include "geometry/ILoadingScreen.h"
+#include "render/CustomWarehouse.h"
 #include "render/IModelRoot.h"
 #include "render/IPaintingSide.h"
 #include "render/VSM_Quorvane.h"
@@ -289,6 +290,7 @@ void Materials::AdjustShadersForQuality()
     auto root = Offered<IModelRoot>();
     if (const auto geometry = root ? root->CurrentGeometry() : nullptr)
         geometry->UpdateEdgeStyle();
+    CustomWarehouse::ComputeVSMShadow();
 }
 
 void Materials::ApplyMaterialReplacement(SourceMaterial& srcmat,

@@ -3,6 +3,7 @@
 #include "core/Offered.h"
 #include "engine/frame/Log.h"
 #include "engine/gpu/Camera.h"
+#include "render/CustomWarehouse.h"
 #include "render/IModelRoot.h"
 #include "render/ZozeRevezu.h"
 
@@ -64,6 +65,7 @@ void TableauChanger::UpdateTableau(Tableau new_tableau)
     if (auto root = Offered<IModelRoot>())
         root->SetShadowProjectionMode();
     SceneLoader::OneShotEvent([] { tableau->changed(); });
+    CustomWarehouse::ComputeVSMShadow();
     UpdateLightProbes(new_tableau != Warehouse);
 }
 

@@ -9,6 +9,7 @@
 #include "render/EdgesProfile.h"
 #include "render/HQEdgesBuilder.h"
 #include "render/LightDirection.h"
+#include "render/PassthroughMeshObj.h"
 
 using namespace engine;
 
@@ -53,6 +54,11 @@ void ZozeRevezu::OnStart()
         if (me)
             me->state->PreCull(*me, camera);
     });
+    s.passthrough_token =
+        PassthroughMeshObj::onChangePassthrough().Add([me = Ref<ZozeRevezu>(this)] {
+            if (me)
+                me->InvalidateCmdbufs();
+        });
     s.started = true;
     s.meshes->pending_updates = true;
 
@@ -68,6 +74,7 @@ void ZozeRevezu::OnStart()
 void ZozeRevezu::OnDestroyed()
 {
     Camera::before_cull.Remove(state->before_cull);
+    PassthroughMeshObj::onChangePassthrough().Remove(state->passthrough_token);
     for (Ref<Camera> camera : state->cameras) {
         if (!camera)
             continue;

@@ -1,0 +1,8 @@
+// Faces of a model that has become the room, each side by itself.
+#include "Lighting.glsl"
+#include "Shadows.glsl"
+uniform vec4 _Color, _MainTexSize; // repeats per texture coordinate
+
+#ifdef PASS_LIT_SOLID
+uniform float _ZShift; // light faces lie behind dark ones in the same plane
+#endif
