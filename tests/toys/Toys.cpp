@@ -111,6 +111,21 @@ void T_ToyEye::HandleCancel()
     Log::Info("toy eye: cancel");
 }
 
+void T_ToyEye::PrepareMenuOptions(const AddGrayedToolDelegate& add_tool)
+{
+    Ref<GrayTool> above;
+    for (const char* name : {"toy command", "toy sub-command"}) {
+        auto icon = SceneObject::Create(name, object->transform->Parent());
+        icon->transform->SetLocalPosition({-0.08f, above ? -0.30f : -0.22f, 0});
+        AddBall(*icon, {0.9f, 0.7f, 0.1f, 1}, 0.03f);
+        auto command = icon->Add<GrayTool>();
+        command->toolName = command->displayName = name;
+        command->executeCmd = [name](Controller&) { Log::Info(std::string(name) + ": run"); };
+        add_tool(command, above);
+        above = command;
+    }
+}
+
 // --- In the toolbox, and in the hands
 
 void Toys::OnFrame()

@@ -29,6 +29,7 @@ public:
     void HandleCancel() override;
     bool AlwaysStopAfterTriggerRelease() override { return true; }
     Modes EditToolMode() const override { return {false, false}; }
+    void PrepareMenuOptions(const AddGrayedToolDelegate& add_tool) override; // two commands
 };
 BOOST_DESCRIBE_STRUCT(T_ToyEye, (ToolBase), (toyEyePointer))
 

@@ -232,6 +232,8 @@ void FillSelectionAssets(SelectionAssets& s)
     overlay(s.lockUnlockedPrefab, "Lock Open");
     overlay(s.lockRedPrefab, "Red Lock");
     overlay(s.lockRedUnlockedPrefab, "Red Lock Open");
+    for (const char* ruler : {"Ruler With Scale", "Ruler Circle"})
+        overlay(s.rulerPrefabs.emplace_back(), ruler);
     for (const char* number : {"0", "1", "2", "3", "4", "5", "6"}) {
         overlay(s.snatchIconPrefabs.emplace_back(), (std::string("Snap ") + number).c_str());
         overlay(s.snatchIconGroupPrefabs.emplace_back(),

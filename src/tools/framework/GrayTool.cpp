@@ -114,7 +114,7 @@ void GrayTool::SerializeOverlay(ISerialization& ser)
 }
 void GrayTool::DeserializeOverlay(IDeserialization& deser, Vector3 scale)
 {
-    ReadPlace(deser, scale);
+    MoveTo(ReadPlace(deser), scale);
 }
 
 void GrayTool::OnEnabled()

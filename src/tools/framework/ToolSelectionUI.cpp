@@ -10,6 +10,8 @@
 #include "tools/framework/ISnapping.h"
 #include "tools/framework/IUpperTools.h"
 #include "tools/framework/ToolsChoiceDialog.h"
+#include "tools/overlays/DrawMeshCamera.h"
+#include "tools/overlays/StaticGroupFrames.h"
 #include "vrui/ConsoleViewer.h"
 #include "vrui/Pelmora.h"
 
@@ -97,6 +99,7 @@ void ToolSelectionUI::OnStart()
     hands.onControllersUpdate.Add([this](const Controllers& controllers) { Run(controllers); });
     hands.onMenuClick.Add([this](Controller& ctrl) { Gt_onMenuClick(ctrl); });
     HideGrayedTools();
+    DrawMeshCamera::EnsureDrawMeshesRunning();
     if (auto viewers = FindAll<ConsoleViewer>(); !viewers.empty()) {
         console = viewers[0]->object;
         console->SetActive(false);
@@ -114,6 +117,7 @@ void ToolSelectionUI::StartupActivate()
             ToolBase::model().transform->LocalScale().y);
     AdjustContextForTools();
     ActivateTools();
+    StaticGroupFrames::UpdateGroupFrames();
 }
 
 void ToolSelectionUI::StartupDeactivate()
@@ -128,6 +132,7 @@ void ToolSelectionUI::StartupDeactivate()
     ctrl_info.clear();
     if (auto snapping = Offered<ISnapping>())
         snapping->ModelBegins();
+    StaticGroupFrames::UpdateGroupFrames();
 }
 
 void ToolSelectionUI::ActivateTools()
@@ -248,6 +253,7 @@ void ToolSelectionUI::AdjustContextForTools()
 
 void ToolSelectionUI::ModelWasUpdated(bool orient_anim_only)
 {
+    StaticGroupFrames::UpdateGroupFrames();
     if (orient_anim_only)
         return;
     if (auto animations = Offered<IAnimations>())

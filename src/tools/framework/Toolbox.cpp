@@ -409,7 +409,8 @@ void ToolSelectionUI::AddSmallerIconInsideUndoRedo(GrayTool& icon,
 void ToolSelectionUI::FinalizeMarkedInaccessible(bool force_all_enabled)
 {
     const NetworkConn& link = *SceneLoader::Get<NetworkConn>();
-    const bool view_only = link.IsViewingCloudModel() || link.EditsAreDisabled();
+    const bool view_only =
+        !force_all_enabled && (link.IsViewingCloudModel() || link.EditsAreDisabled());
     std::set<uint64_t> with_accessible_sub_icon;
     for (auto& icon : menuOptions) {
         const bool switched_off =

@@ -16,7 +16,8 @@ public:
     virtual void AddSByte(int8_t x) = 0;
 };
 
-// What comes from outside: anything may be wrong with it. Reading past the end throws BadRecord.
+// What comes from outside: anything may be wrong with it. Reading past the end throws BadRecord,
+// and so does a number that isn't finite. An overlay reads its whole record before it changes.
 class IDeserialization {
 public:
     virtual ~IDeserialization() = default;

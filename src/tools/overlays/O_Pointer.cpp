@@ -30,7 +30,7 @@ void O_Pointer::SerializeOverlay(ISerialization& ser)
 }
 void O_Pointer::DeserializeOverlay(IDeserialization& deser, Vector3 scale)
 {
-    ReadPlace(deser, scale);
+    MoveTo(ReadPlace(deser), scale);
 }
 
 Color O_PointerWithColor::color()
@@ -59,8 +59,10 @@ void O_PointerWithColor::SerializeOverlay(ISerialization& ser)
 }
 void O_PointerWithColor::DeserializeOverlay(IDeserialization& deser, Vector3 scale)
 {
-    O_Pointer::DeserializeOverlay(deser, scale);
-    SetColor(deser.NextColor());
+    const Pose place = ReadPlace(deser);
+    const Color read = deser.NextColor();
+    MoveTo(place, scale);
+    SetColor(read);
 }
 
 void O_PointerWithMat::SetMaterial(Ref<Material> mat)
@@ -79,8 +81,10 @@ void O_PointerWithMat::SerializeOverlay(ISerialization& ser)
 }
 void O_PointerWithMat::DeserializeOverlay(IDeserialization& deser, Vector3 scale)
 {
-    O_Pointer::DeserializeOverlay(deser, scale);
-    SetMaterial(deser.NextPlainOrSilhouetteMat());
+    const Pose place = ReadPlace(deser);
+    const Ref<Material> mat = deser.NextPlainOrSilhouetteMat();
+    MoveTo(place, scale);
+    SetMaterial(mat);
 }
 
 void O_PointerWithScale::SerializeOverlay(ISerialization& ser)
@@ -90,8 +94,9 @@ void O_PointerWithScale::SerializeOverlay(ISerialization& ser)
 }
 void O_PointerWithScale::DeserializeOverlay(IDeserialization& deser, Vector3 scale)
 {
-    ReadPlace(deser, scale);
-    transform->SetLocalScale(scale * deser.NextFloat());
+    const Pose place = ReadPlace(deser);
+    const float size = deser.NextFloat();
+    MoveTo(place, scale * size);
 }
 
 void O_SnapDistance::OverlaySnapDistance(OverlayList& overlays, const Vector3d& center,

@@ -30,6 +30,11 @@ public:
     static void SerializeOverlayAt(const engine::Transform& transform, ISerialization& ser);
 
 protected:
-    void ReadPlace(IDeserialization& deser, engine::Vector3 scale);
+    struct Pose { // in the model
+        engine::Vector3 position;
+        engine::Quaternion rotation;
+    };
+    static Pose ReadPlace(IDeserialization& deser);
+    void MoveTo(const Pose& place, engine::Vector3 scale);
 };
 BOOST_DESCRIBE_STRUCT(Overlay, (engine::Component), (overlay_id))

@@ -24,12 +24,16 @@ void Overlay::SerializeOverlayAt(const Transform& transform, ISerialization& ser
     ser.Add(glm::conjugate(root->Rotation()) * transform.Rotation());
 }
 
-void Overlay::ReadPlace(IDeserialization& deser, Vector3 scale)
+Overlay::Pose Overlay::ReadPlace(IDeserialization& deser)
 {
     const Vector3 position = deser.NextVector3();
     const Quaternion rotation = deser.NextQuaternion();
-    transform->SetLocalPosition(position);
-    transform->SetLocalRotation(rotation);
+    return {position, rotation};
+}
+void Overlay::MoveTo(const Pose& place, Vector3 scale)
+{
+    transform->SetLocalPosition(place.position);
+    transform->SetLocalRotation(place.rotation);
     transform->SetLocalScale(scale);
 }
 

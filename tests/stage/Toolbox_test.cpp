@@ -1,0 +1,172 @@
+// The toolbox, menus and texts at the hands, from outside.
+
+#include <gmock/gmock.h>
+
+#include "peers/Peer.h"
+#include "stage/StageProcess.h"
+
+using namespace engine;
+using peers::Json;
+
+namespace {
+
+class Toolbox : public testing::Test {
+protected:
+    Toolbox() : stage({"--set", "toys=1", "--set", "unity_continuous_movement=0"})
+    {
+        stage.Do(R"({"do":"head","position":[0,1.7,0],"tracked":true})");
+        Hand({{"tracked", true}});
+        MoveTo(0, -0.07);
+        Frames(200);
+        peer.Connect("127.0.0.1", stage.Port());
+        peer.SendModel(peers::MakeSquare());
+        EXPECT_TRUE(Until([&] {
+            return peer.Wait({{"cmd", "stat"}, {"ev", "model group bytes"}}, 0);
+        }));
+        Frames(5);
+        Logged("");
+    }
+
+    void Frames(int n, double dt = 1 / 72.0)
+    {
+        stage.Do(Json{{"do", "frames"}, {"n", n}, {"dt", dt}}.dump());
+    }
+    template <class Holds>
+    bool Until(Holds holds)
+    {
+        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+        while (!holds()) {
+            if (std::chrono::steady_clock::now() > end)
+                return false;
+            Frames(1);
+        }
+        return true;
+    }
+    void Hand(Json change, const char* hand = "right")
+    {
+        change.update({{"do", "hand"}, {"hand", hand}});
+        stage.Do(change.dump());
+    }
+    // To a place of the flat layout, if the panel was opened at (0, -0.07). Slowly, since fast
+    // hands get further.
+    void MoveTo(double x, double y)
+    {
+        constexpr int STEPS = 40;
+        for (int i = 1; i <= STEPS; ++i) {
+            const double t = double(i) / STEPS;
+            Hand({{"position", {at[0] + t * (x - at[0]), 1.3 + at[1] + t * (y - at[1]), 0.4}}});
+            Frames(3);
+        }
+        at = {x, y};
+    }
+    std::vector<std::string> Logged(const std::string& start) // since the last time
+    {
+        std::vector<std::string> found;
+        const JsonValue log = stage.Do(R"({"do":"log"})");
+        for (auto& line : log.At("lines").List())
+            if (line.At("text").Text().starts_with(start))
+                found.push_back(line.At("text").Text());
+        return found;
+    }
+    bool Shown(const std::string& path) // false also when there is none
+    {
+        const std::string answer = stage.Ask(Json{{"do", "tree"}, {"root", path}}.dump());
+        return answer.find("\"error\"") == answer.npos &&
+               ParseJson(answer).At("tree").List().at(0).At("shown").Bool();
+    }
+    std::string TextBelow(const std::string& path)
+    {
+        const JsonValue tree = stage.Do(Json{{"do", "tree"}, {"root", path}}.dump());
+        for (auto& component : FindNode(tree, "Text").At("components").List())
+            if (component.At("type").Text() == "Text")
+                return component.At("text").Text();
+        return "";
+    }
+    std::vector<std::string> Click() // what the toys say to it
+    {
+        Logged("");
+        Hand({{"trigger", 1}});
+        Frames(2);
+        Hand({{"trigger", 0}});
+        Frames(2);
+        return Logged("toy ");
+    }
+
+    std::array<double, 2> at{0, -0.07};
+    StageProcess stage;
+    peers::Peer peer;
+};
+
+} // namespace
+
+TEST_F(Toolbox, TheHandTakesTheToolAtWhichItLetsGo)
+{
+    EXPECT_THAT(Click(), testing::IsEmpty());
+    Hand({{"primary", true}});
+    Frames(2);
+    EXPECT_TRUE(Shown("ToolSelectionUI/Pencil"));
+    EXPECT_FALSE(Shown("ToolSelectionUI/Label"));
+    MoveTo(0.02, -0.14);
+    EXPECT_TRUE(Shown("ToolSelectionUI/Label"));
+    EXPECT_EQ(TextBelow("ToolSelectionUI/Label"), "toy pen");
+    Hand({{"primary", false}});
+    Frames(2);
+    EXPECT_FALSE(Shown("ToolSelectionUI/Pencil"));
+    EXPECT_THAT(Click(), testing::ElementsAre("toy pen: start"));
+}
+
+TEST_F(Toolbox, SubIconsFollowTheHandToTheirTreeAndRunCommands)
+{
+    Hand({{"primary", true}});
+    Frames(2);
+    MoveTo(-0.08, -0.22);
+    Frames(30);
+    EXPECT_TRUE(Shown("ToolSelectionUI/toy sub-command"));
+    MoveTo(-0.08, -0.30);
+    EXPECT_EQ(TextBelow("ToolSelectionUI/Label"), "toy sub-command");
+    Logged("");
+    Hand({{"primary", false}});
+    Frames(2);
+    EXPECT_THAT(Logged("toy "), testing::ElementsAre("toy sub-command: run"));
+}
+
+TEST_F(Toolbox, AHandThatIsLostOverAnIconChoosesNothing)
+{
+    Hand({{"primary", true}});
+    Frames(2);
+    MoveTo(-0.08, -0.22); // over a command
+    Logged("");
+    Hand({{"tracked", false}});
+    Frames(5);
+    EXPECT_FALSE(Shown("ToolSelectionUI/Pencil"));
+    Hand({{"primary", false}, {"tracked", true}});
+    Frames(5);
+    EXPECT_THAT(Logged("toy "), testing::IsEmpty());
+}
+
+TEST_F(Toolbox, ANewModelClosesItUntilTheModelIsThere)
+{
+    Hand({{"primary", true}});
+    Frames(2);
+    ASSERT_TRUE(Shown("ToolSelectionUI/Pencil"));
+    peer.SendModel(peers::MakeSquare(), "modelcomplete");
+    EXPECT_TRUE(Until([&] { return !Shown("ToolSelectionUI/Pencil"); }));
+    Hand({{"primary", false}});
+    Frames(100);
+    EXPECT_FALSE(Shown("Model/Editing"));
+    peer.Continue();
+    EXPECT_TRUE(Until([&] { return Shown("Model/Editing"); }));
+}
+
+TEST_F(Toolbox, ANoticeShowsForFiveSeconds)
+{
+    Frames(1);
+    peer.Send({{{"cmd", "text_on_controller"}, {"name", "saved"}}, {}});
+    peer.Flush();
+    ASSERT_TRUE(Until([&] { return Shown("TextOnController"); }));
+    EXPECT_EQ(TextBelow("TextOnController"), "saved");
+    Frames(49, 0.1);
+    EXPECT_TRUE(Shown("TextOnController"));
+    Frames(2, 0.1);
+    EXPECT_FALSE(Shown("TextOnController"));
+}

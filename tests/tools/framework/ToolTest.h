@@ -1,0 +1,69 @@
+#pragma once
+// A tool in both hands, the driver that works it, and texts at the controllers, without a desktop.
+
+#include "link/NetworkConn.h"
+#include "tools/framework/TextOnController.h"
+#include "tools/framework/ToolSelectionUI.h"
+#include "vrui/DialogsTest.h"
+
+class TestTool : public ToolBase { // writes down what it hears
+public:
+    std::vector<std::string> heard;
+    bool stops = false, both_hands = false, goes_on = false, fails = false;
+
+    Modes EditToolMode() const override { return {false, false}; }
+    bool HandleHover(Controller& controller) override
+    {
+        if (!PressDown(controller))
+            return false;
+        heard.push_back("start");
+        if (fails)
+            throw std::runtime_error("a tool that fails");
+        return true;
+    }
+    void HandleAccept() override { heard.push_back("accept"); }
+    void HandleCancel() override
+    {
+        if (CurrentlyUsingSomeTool() || !heard.empty())
+            heard.push_back("cancel");
+    }
+    bool AlwaysStopAfterTriggerRelease() override { return stops; }
+    bool DragClickBothControllers() override { return both_hands; }
+    bool ContinueDragAfterAccept(Controller&, engine::Ref<Controller>) override { return goes_on; }
+    void MoveScrollWheel(Controller&, bool up) override { heard.push_back(up ? "up" : "down"); }
+};
+BOOST_DESCRIBE_STRUCT(TestTool, (ToolBase), ())
+
+class ToolTest : public DialogsTest {
+protected:
+    static constexpr double FRAME = 1.0 / 64;
+    static constexpr engine::Vector3 PLACE{0.2f, 1.2f, 0.4f};
+
+    ToolTest()
+    {
+        using namespace engine;
+        auto link = SceneObject::Create("Link");
+        link->SetActive(false); // it is asked, but opens nothing
+        SceneLoader::Register(link->Add<NetworkConn>());
+        auto root = SceneObject::Create("Toolbox");
+        auto icon = SceneObject::Create("Icon", root->transform);
+        icon->Add<GrayTool>()->toolName = "test";
+        tool = icon->Add<TestTool>();
+        toolbox = root->Add<ToolSelectionUI>();
+        toolbox->textHint = SceneObject::Create("Label", root->transform);
+        SceneLoader::Register(toolbox);
+        texts = Instantiate(Resource<TextOnController>("TextOnController"));
+        TipAt(PLACE, 1);
+        TipAt(PLACE + Vector3(0.3f, 0, 0), 0);
+        SceneLoader::Get<Model>()->SetupEmptyModel({{0, 0, 0}, {1, 1, 1}}, 0, false, false, "");
+        Frames(3, FRAME);
+        toolbox->ActivateTools();
+        Frames(2, FRAME);
+        tool->heard.clear();
+    }
+    std::vector<std::string> Heard() { return std::exchange(tool->heard, {}); }
+
+    engine::Ref<TestTool> tool;
+    engine::Ref<ToolSelectionUI> toolbox;
+    engine::Ref<TextOnController> texts;
+};
