@@ -162,7 +162,7 @@ private:
     void FindHoverCandidates();
     static void ResolveControllerConflicts(const Controllers& controllers);
     static void CallControllersUpdate(const Controllers& controllers);
-    void GiveUp(const Tracker& tracker);
+    void GiveUp(const ControllerTracker* tracker);
     void LeaveNow();
     Tracker HandleButtonDown(EControllerButton button, unsigned families);
     void CallButtonDown();

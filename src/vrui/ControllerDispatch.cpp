@@ -198,17 +198,19 @@ void Controller::ResolveControllerConflicts(const Controllers& controllers)
         return !left.touchpadTouched();
     };
     Controller& loser = right_wins() ? left : right;
-    loser.GiveUp(wanted);
+    loser.GiveUp(wanted.get());
     loser.tracker_hover_next = nullptr;
 }
 
-void Controller::GiveUp(const Tracker& tracker)
+// What this hand does with that tracker; none: with any.
+void Controller::GiveUp(const ControllerTracker* tracker)
 {
-    if (active_trigger && (!tracker || active_trigger == tracker))
+    auto ours = [&](const Tracker& one) { return one && (!tracker || one.get() == tracker); };
+    if (ours(active_trigger))
         DeactivateTrigger();
-    if (active_grip && (!tracker || active_grip == tracker))
+    if (ours(active_grip))
         DeactivateGrip();
-    if (active_touchpad && (!tracker || active_touchpad == tracker))
+    if (ours(active_touchpad))
         DeactivateTouchpad();
 }
 
@@ -228,14 +230,8 @@ void Controller::ForceLeave()
 }
 void Controller::ForceLeave(const ControllerTracker* tracker)
 {
-    auto ours = [&](const Tracker& one) { return one && (!tracker || one.get() == tracker); };
-    if (ours(active_trigger))
-        DeactivateTrigger();
-    if (ours(active_grip))
-        DeactivateGrip();
-    if (ours(active_touchpad))
-        DeactivateTouchpad();
-    if (ours(tracker_hover))
+    GiveUp(tracker);
+    if (tracker_hover && (!tracker || tracker_hover.get() == tracker))
         LeaveNow();
 }
 bool Controller::ActiveWith(const ControllerTracker& tracker) const

@@ -7,6 +7,7 @@
 // others are popup dialogs (PopupDialog.h).
 
 #include <functional>
+#include <memory>
 #include <variant>
 
 #include "engine/frame/Task.h"
@@ -95,17 +96,15 @@ private:
     void MouseUp(Controller& controller);
     void OnTouchScroll(Controller& controller, engine::Vector2 delta);
 
-    static void HideFromOtherCameras();
     void DoShowPopup(Controller& controller);
     static engine::Task SelectSoon(engine::Ref<Dialog> dialog);
     engine::Ref<engine::SceneObject> SelectInitialWidget();
-    void ClosePopupFromOutside();
     void StartAutomaticKeyboard();
     void StopAutomaticKeyboard();
 
     Schedule _scheduled = Schedule::Starting;
     engine::TaskHandle coro_check;
-    std::optional<engine::Pointer> pevent; // of the hand that touches the dialog
+    std::shared_ptr<engine::Pointer> pevent; // of the hand that touches the dialog; else none
     engine::Ref<engine::SceneObject> current_pressed;
     engine::Ref<KeyboardClicker> auto_keyboard;
 };

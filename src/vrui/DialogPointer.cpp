@@ -8,7 +8,7 @@ void Dialog::ListenToHands()
 {
     IControllerTracker& tracker = Controller::HoverTracker(this);
     tracker.computePriority = [this](Controller& hand) { return GetPriority(hand); };
-    tracker.onEnter.Add([this](Controller&) { pevent.emplace(); });
+    tracker.onEnter.Add([this](Controller&) { pevent = std::make_shared<Pointer>(); });
     tracker.onMoveOver.Add([this](Controller& hand) { MouseMove(hand); });
     tracker.onLeave.Add([this](Controller&) {
         UpdateHoveringTarget({});
@@ -87,18 +87,19 @@ bool Dialog::UpdateCurrentPoint(Vector3 point, bool allow_out_of_bounds)
 
 void Dialog::UpdateHoveringTarget(Ref<SceneObject> new_target)
 {
-    if (!pevent || new_target == pevent->entered)
+    const auto pointer = pevent; // an event may make the hand leave
+    if (!pointer || new_target == pointer->entered)
         return;
-    auto& hovered = pevent->hovered;
+    auto& hovered = pointer->hovered;
     while (!hovered.empty()) {
         const Ref<SceneObject> last = hovered.back();
         if (last && new_target && new_target->transform->IsUnder(last->transform))
             break;
         hovered.pop_back();
         if (last)
-            Send(last, PointerEvent::Exit, *pevent);
+            Send(last, PointerEvent::Exit, *pointer);
     }
-    pevent->entered = new_target;
+    pointer->entered = new_target;
     if (new_target) {
         const Ref<SceneObject> limit = hovered.empty() ? object : hovered.back();
         std::vector<Ref<SceneObject>> entered;
@@ -107,7 +108,7 @@ void Dialog::UpdateHoveringTarget(Ref<SceneObject> new_target)
             entered.push_back(at->object);
         for (size_t i = entered.size(); i-- > 0;) {
             hovered.push_back(entered[i]);
-            Send(entered[i], PointerEvent::Enter, *pevent);
+            Send(entered[i], PointerEvent::Enter, *pointer);
         }
     }
     ScheduleRendering();
@@ -115,13 +116,14 @@ void Dialog::UpdateHoveringTarget(Ref<SceneObject> new_target)
 
 void Dialog::MouseMove(Controller& controller)
 {
-    if (!pevent)
+    const auto pointer = pevent;
+    if (!pointer)
         return;
     if (!current_pressed) {
         const bool hit = UpdateCurrentPoint(controller.position(), false);
-        UpdateHoveringTarget(hit ? pevent->hit.object : Ref<SceneObject>());
-    } else if (UpdateCurrentPoint(controller.position(), true) && pevent->dragged) {
-        Send(pevent->dragged, PointerEvent::Drag, *pevent);
+        UpdateHoveringTarget(hit ? pointer->hit.object : Ref<SceneObject>());
+    } else if (UpdateCurrentPoint(controller.position(), true) && pointer->dragged) {
+        Send(pointer->dragged, PointerEvent::Drag, *pointer);
         ScheduleRendering();
     }
     UpdateCursor(controller);
@@ -142,42 +144,45 @@ void Dialog::MouseDown(Controller& controller)
 {
     if (current_pressed || !UpdateCurrentPoint(controller.position(), false))
         return;
-    pevent->press_pixel = pevent->pixel;
-    pevent->press_hit = pevent->hit;
-    pevent->pressed = nullptr;
-    const Ref<SceneObject> hit = pevent->hit.object;
-    const Ref<SceneObject> taken = SendUp(hit, PointerEvent::Down, *pevent);
+    const auto pointer = pevent;
+    pointer->press_pixel = pointer->pixel;
+    pointer->press_hit = pointer->hit;
+    pointer->pressed = nullptr;
+    const Ref<SceneObject> hit = pointer->hit.object;
+    const Ref<SceneObject> taken = SendUp(hit, PointerEvent::Down, *pointer);
     current_pressed = taken ? taken : hit;
-    pevent->pressed = pevent->dragged = taken;
+    pointer->pressed = pointer->dragged = taken;
     if (taken)
-        Send(taken, PointerEvent::BeginDrag, *pevent);
+        Send(taken, PointerEvent::BeginDrag, *pointer);
     ScheduleRendering();
 }
 
 void Dialog::MouseUp(Controller& controller)
 {
-    if (!pevent)
+    const auto pointer = pevent;
+    if (!pointer)
         return;
     const bool hit = UpdateCurrentPoint(controller.position(), false);
     const Ref<SceneObject> clicked = std::exchange(current_pressed, {});
-    if (const Ref<SceneObject> dragged = std::exchange(pevent->dragged, {})) {
-        Send(dragged, PointerEvent::EndDrag, *pevent);
+    if (const Ref<SceneObject> dragged = std::exchange(pointer->dragged, {})) {
+        Send(dragged, PointerEvent::EndDrag, *pointer);
         if (hit && dragged)
-            SendUp(dragged, PointerEvent::Drop, *pevent);
+            SendUp(dragged, PointerEvent::Drop, *pointer);
         if (dragged)
-            Send(dragged, PointerEvent::Up, *pevent);
+            Send(dragged, PointerEvent::Up, *pointer);
     }
     ScheduleRendering();
     if (hit && clicked)
-        Send(clicked, PointerEvent::Click, *pevent); // may close the dialog
+        Send(clicked, PointerEvent::Click, *pointer); // may close the dialog
 }
 
 void Dialog::OnTouchScroll(Controller& controller, Vector2 delta)
 {
     const Vector3 tip = controller.position();
     if (UpdateCurrentPoint(tip, false)) {
-        pevent->scroll = delta * 100.0f;
-        const bool taken = bool(SendUp(pevent->hit.object, PointerEvent::Scroll, *pevent));
+        const auto pointer = pevent;
+        pointer->scroll = delta * 100.0f;
+        const bool taken = bool(SendUp(pointer->hit.object, PointerEvent::Scroll, *pointer));
         if (taken) {
             ScheduleRendering();
         } else if (scrollWholeDialog) {
