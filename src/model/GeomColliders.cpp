@@ -3,10 +3,13 @@
 #include "core/Offered.h"
 #include "geometry/GeomBkgndThread.h"
 #include "geometry/Geometry.h"
+#include "render/CustomSceneData.h"
 #include "render/IModelRoot.h"
 #include "render/ZozeRevezu.h"
 
 using namespace engine;
+
+static_assert(CustomSceneData::LAYER == GeomColliders::CUSTOMSCENE_LAYER);
 
 namespace {
 

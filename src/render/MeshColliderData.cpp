@@ -92,10 +92,9 @@ void MeshColliderData::BuildPieces(const AddRemoveFaces& faces)
         Piece piece;
         piece.source_triangle_end = end;
         piece.updated = true;
-        vertices.shrink_to_fit();
-        indices.shrink_to_fit();
-        piece.vertices = std::make_shared<const std::vector<Vector3>>(std::move(vertices));
-        piece.indices = std::make_shared<const std::vector<std::uint32_t>>(std::move(indices));
+        // Copies have the right size, and the lists here keep their memory for the next piece.
+        piece.vertices = std::make_shared<const std::vector<Vector3>>(vertices);
+        piece.indices = std::make_shared<const std::vector<std::uint32_t>>(indices);
         if (!piece.indices->empty())
             piece.tree = CollisionTree::Build(piece.vertices, piece.indices);
         pieces.push_back(std::move(piece));
