@@ -68,7 +68,7 @@ struct SnapTestRooms : IUserSide, IStartupSteps {
 
     engine::Ref<engine::Transform> Head() const override
     {
-        return engine::Camera::Main()->transform;
+        return SceneLoader::FindObjectByName("Head")->transform;
     }
     std::vector<UserHand> Hands() const override { return {}; }
     void OpenMessageBox(const MessageBoxRequest&) override {}
