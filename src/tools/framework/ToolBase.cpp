@@ -456,8 +456,11 @@ void ToolBase::SuspendControllersUpdate(bool hide_editing_icons)
 }
 void ToolBase::RestoreControllersUpdate()
 {
+    const Ref<ToolSelectionUI> toolbox = SceneLoader::Get<ToolSelectionUI>();
+    if (!toolbox) // the program ends, and a dialog was open
+        return;
     State& s = *use;
-    Toolbox().SetUpdateEventSuspended(false);
+    toolbox->SetUpdateEventSuspended(false);
     if (auto texts = Offered<TextOnController>())
         texts->Deactivate(TextOnController::ToolOverride);
     if (GetOverlays())
