@@ -80,6 +80,7 @@ void DefinitionBuilder::Read()
     for (std::size_t rawpos = begin; rawpos < raw.size();) {
         if (thread.IsShutdown())
             return;
+        position = rawpos;
         switch (qent.ParseNext(rawpos)) {
         case QEntity::T_GROUP:
             ReadGroup(qent);
@@ -120,6 +121,7 @@ void DefinitionBuilder::ReadEdges(std::size_t rawpos)
     source_edges.Reserve((raw.size() - std::min(rawpos, raw.size())) / SHORTEST_EDGE);
     QEntity qent(raw);
     while (rawpos < raw.size()) {
+        position = rawpos;
         const int kind = qent.ParseNext(rawpos);
         if (incremental)
             replaced_ids.insert(qent.id);

@@ -35,6 +35,7 @@ public:
     DefinitionBuilder(GeomBkgndThread& thread, const DefinitionRecord& record);
     // Changes nothing. BadRecord when lengths and counts contradict the payload.
     void Read();
+    std::size_t Position() const { return position; } // in bytes: the entity that was read last
     // The rest, under the write lock.
     void Apply();
 
@@ -83,6 +84,7 @@ private:
     const std::shared_ptr<ComponentDefinition> before; // none: the definition is new
     bool skipped_content;
 
+    std::size_t position = 0;
     SourceEdges source_edges;
     std::unordered_set<int> removed_ids;  // the listed ones
     std::unordered_set<int> replaced_ids; // those, and all that come again

@@ -165,7 +165,8 @@ static bool ReadCompletely(DefinitionBuilder& builder, const DefinitionRecord& r
         return true;
     } catch (const engine::BadRecord& bad) {
         engine::Log::Error("Definition " + std::to_string(record.cdef_id) + " \"" + record.name +
-                           "\" stays as it is: " + bad.what());
+                           "\" stays as it is: " + bad.what() + " (at byte " +
+                           std::to_string(builder.Position()) + ")");
         return false;
     }
 }

@@ -92,8 +92,10 @@ void SpatialIndexThread::Th_AddBVHTree(UpdateBVHTree first)
             });
         });
         num_groups_processed++;
-        if (auto screen = Offered<ILoadingScreen>())
-            screen->Th_SetBVHTreeEstimate(num_groups_processed, num_groups);
+        engine::Guarded([&] { // or what is pending would be lost
+            if (auto screen = Offered<ILoadingScreen>())
+                screen->Th_SetBVHTreeEstimate(num_groups_processed, num_groups);
+        });
 
         if (pending.empty() || queue_bvhtree.Closed())
             return;

@@ -148,6 +148,8 @@ TEST(FaceGeometry, AnswersWhereItStands)
     const auto turned =
         Matrix4x4d::GetTranslationRotationMatrix({5, 0, 0}, Quaterniond::AngleAxis(90, {0, 0, 1}));
     const FaceGeometry face(PlacedBy(turned), Face(Rectangle(0, 2, 0, 2, {1, 0, 0, 0})));
+    const FaceGeometry ring(PlacedBy(Matrix4x4d::identity),
+                            Face(Rectangle(0, 3, 0, 3), {Rectangle(1, 2, 1, 2)}));
     // Upright now, at x = 5, from y = 0 to 2 and z = 0 to 2.
     EXPECT_NEAR(face.SqrDistanceToPoint({8, 1, 1}), 9, 1e-4);
     EXPECT_NEAR(face.SqrDistanceToPoint({5, 3, 1}), 1, 1e-4);
@@ -165,6 +167,10 @@ TEST(FaceGeometry, AnswersWhereItStands)
     EXPECT_EQ(vertex, Vector3d(2, 0, 0)) << "in the definition's coordinates";
     const std::vector<bool> all(4, true), first{true, false, false, false};
     EXPECT_EQ(face.ClosestVertex2({5, 2, -1}, vertex, &all), INFINITE);
+    std::vector<bool> first_of_hole(8);
+    first_of_hole[4] = true; // the count goes on through the holes
+    EXPECT_NEAR(ring.ClosestVertex2({1.1, 0, 1.2}, vertex, &first_of_hole), 0.65, 1e-6);
+    EXPECT_EQ(vertex, Vector3d(1, 0, 2));
     SymEdge edge;
     EXPECT_NEAR(face.ClosestEdge2({5, 1, 0}, edge), 0, 1e-9);
     EXPECT_NEAR(face.ClosestEdge2({5, 1, 0}, edge, nullptr, true), 1, 1e-9) << "it is hidden";

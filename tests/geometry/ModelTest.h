@@ -51,7 +51,12 @@ public:
 
     ScreenNotes() { Offer<ILoadingScreen>(this); }
     ~ScreenNotes() override { TakeBack<ILoadingScreen>(this); }
-    void Th_SetBVHTreeEstimate(int, int) override {}
+    std::function<void()> on_estimate; // on the index thread
+    void Th_SetBVHTreeEstimate(int, int) override
+    {
+        if (on_estimate)
+            on_estimate();
+    }
     void Th_BVHTreeComplete() override { completes++; }
     void PingCounter(const std::string& name, double value) override { counters[name] = value; }
     void ShowWarningBox(const std::string& title, const std::string&) override

@@ -91,6 +91,17 @@ TEST_F(NativeGroupsTest, AnUndoFindsTheGroupThatTookTheOldOnesPlace)
     EXPECT_EQ(geometry->current_ggeom()->gdef, entry);
     ExpectOpenFrom2To3();
 
+    // An edit removes it while it is open. The undo history still holds its entry.
+    ReplaceEntries(0, {});
+    EXPECT_THAT(OpenPath(), IsEmpty());
+    EXPECT_TRUE(geometry->CurrentGroupIsTopLevel());
+    EXPECT_THAT(Leaves(), IsEmpty());
+    EXPECT_NEAR(entry->original_matrix.m03, 2, 1e-12);
+    ReplaceEntries(0, {entry});
+    ExpectBox(TheFace()->bbox(), {2, 0, 0}, {3, 0, 1});
+    Open(first);
+    ExpectOpenFrom2To3();
+
     Open(geometry->topggeom);
     EXPECT_NEAR(entry->original_matrix.m03, 2, 1e-12);
     EXPECT_THAT(log.Exceptions(), IsEmpty());
@@ -220,6 +231,25 @@ TEST_F(FacingTest, TheyTurnWithAllThatLiesInsideAndOpenAsTheyWerePlaced)
     thread->RReorientComponentInstances({-5, 1.6f, 0});
     Settle();
     EXPECT_EQ(Placed(5)->Angle(), 0) << "not while it is open";
+}
+
+TEST_F(FacingTest, AllPlacesOfAnOpenedOneStandAsTheyWerePlaced)
+{
+    UpdateWithComponent();
+    Update({{0, EntityStream().Group(7, 5).Group(8, 5, {9, 0, 0})}});
+    thread->RReorientComponentInstances({-5, 1.6f, 3});
+    Settle();
+    const auto other = Placed(5, 1);
+    EXPECT_TRUE(Placed(5)->Th_HasOrientationAngle() && other->Th_HasOrientationAngle());
+    Open(Placed(5));
+    EXPECT_EQ(other->Angle(), 0);
+    Open(geometry->topggeom);
+    for (auto& placed : Definition(5)->rendered_groups.All())
+        EXPECT_EQ(placed->gdef->original_matrix.m03, placed->gdef->group_id == 7 ? 0 : 9);
+    std::vector<float> starts;
+    for (auto& leaf : Leaves())
+        starts.push_back(leaf->bbox().min.x);
+    EXPECT_THAT(starts, testing::UnorderedElementsAre(1, 10));
 }
 
 TEST_F(FacingTest, OneThatIsRemovedMeanwhileLeavesNoGhost)

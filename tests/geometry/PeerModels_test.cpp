@@ -5,11 +5,40 @@
 
 #include <gmock/gmock.h>
 
+// Looks for what is near, without a pause.
+class Searcher {
+public:
+    explicit Searcher(std::shared_ptr<Geometry> geometry)
+        : search([this, geometry = std::move(geometry)] {
+              for (int i = 0; !stop; i++) {
+                  const engine::Vector3 point(i % 50 - 25.0f, i % 7, i % 40 - 20.0f);
+                  auto access = geometry->WaitBVHAccess();
+                  access->Locate(1e9f, [&](BVHNodeBase& node, float) {
+                      return node.IsLeaf() ? AsGeometry(node).SqrDistanceToPoint(point)
+                                           : node.bbox().SqrDistance(point);
+                  });
+                  access->AllCurrentFacesAndEdgesNear({Vector3d(point)});
+              }
+          })
+    {
+    }
+    ~Searcher()
+    {
+        stop = true;
+        search.join();
+    }
+
+private:
+    std::atomic<bool> stop = false;
+    std::thread search;
+};
+
 class PeerModels : public PeerModelTest, public testing::WithParamInterface<const char*> {};
 
 TEST_P(PeerModels, CountTheSameHereAndThere)
 {
     const peers::Model model = peers::MakeModel(GetParam());
+    const Searcher searcher(geometry);
     Play(model.frames);
     Settle();
     thread->EmitModelStats();
@@ -21,6 +50,22 @@ TEST_P(PeerModels, CountTheSameHereAndThere)
     Settle();
     EXPECT_THAT(Leaves(), testing::SizeIs(leaves));
     EXPECT_THAT(log.Warnings(), testing::IsEmpty());
+    EXPECT_THAT(log.Errors(), testing::IsEmpty());
+    EXPECT_THAT(log.Exceptions(), testing::IsEmpty());
+}
+
+TEST_F(PeerModelTest, OneModelReplacesAnotherWhileItLoads)
+{
+    const auto town = peers::MakeModel("town"), square = peers::MakeModel("square");
+    for (int i = 0; i < 5; i++) {
+        std::optional<Searcher> searcher(geometry);
+        Play(town.frames); // nobody waits for it
+        NewModel();
+        searcher.emplace(geometry);
+        Play(square.frames);
+        Settle();
+        EXPECT_EQ(Leaves().size(), 1u);
+    }
     EXPECT_THAT(log.Errors(), testing::IsEmpty());
     EXPECT_THAT(log.Exceptions(), testing::IsEmpty());
 }

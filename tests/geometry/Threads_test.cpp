@@ -5,6 +5,7 @@
 #include <gmock/gmock.h>
 
 using testing::ElementsAre;
+using testing::ElementsAreArray;
 using testing::IsEmpty;
 using testing::SizeIs;
 
@@ -43,6 +44,14 @@ TEST_F(ThreadsTest, ARequestThatThrowsStopsNothing)
     feed->on_feed = [] { throw std::runtime_error("on purpose"); };
     Update({{0, EntityStream().Square()}});
     EXPECT_TRUE(flushed);
+
+    // On the index thread, while other groups wait for their turn.
+    feed->on_feed = nullptr;
+    screen.on_estimate = [] { throw std::runtime_error("on purpose"); };
+    Update({{0, EntityStream().Group(1, 3).Group(2, 3).Group(3, 3).Group(4, 3)},
+            {3, EntityStream().Square()}});
+    EXPECT_THAT(Leaves(), SizeIs(4));
+    EXPECT_EQ(screen.completes, 3);
 }
 
 TEST_F(ThreadsTest, ShutdownServesARequestThatWaitsForTheMainThread)
@@ -114,13 +123,17 @@ TEST_F(ThreadsTest, TryVariantsNeverWait)
 
 TEST_F(ThreadsTest, MarkedLeavesStayUntilTheyAreFlushed)
 {
-    Update({{0, EntityStream().Square()}});
-    TheFace()->hidden_flag = AbstractGeometry::MARKED;
+    EntityStream squares;
+    for (int i = 0; i < 20; i++)
+        squares.Square(i + 1, 5 * i + 1);
+    Update({{0, squares}});
     const auto held = geometry->topggeom->RenderedGeometries();
+    const auto order = *held;
+    held->at(7)->hidden_flag = AbstractGeometry::MARKED;
     Update({{0, EntityStream()}});
     EXPECT_THAT(Leaves(), SizeIs(1));
     EXPECT_THAT(feed->pieces, IsEmpty());
-    EXPECT_TRUE(held->at(0)) << "the list that tools may hold is left alone";
+    EXPECT_THAT(*held, ElementsAreArray(order)) << "the list that tools may hold is left alone";
     thread->FlushPendingBVHTreeRemoves();
     Settle();
     EXPECT_THAT(Leaves(), IsEmpty());

@@ -76,6 +76,64 @@ TEST_F(UpdateTest, ARecordThatBreaksOffChangesNothing)
     EXPECT_THAT(log.Exceptions(), IsEmpty());
 }
 
+TEST_F(UpdateTest, ARecordThatContradictsItselfChangesNothing)
+{
+    constexpr double NAN_ID = std::numeric_limits<double>::quiet_NaN();
+    auto header = [](int length, int kind) { return length * 1024.0 + kind; };
+    struct Case {
+        const char* what;
+        EntityStream bad;
+        bool incremental = false;
+    };
+    const std::vector<Case> cases{
+        {"header", EntityStream().Add(NAN_ID).Add(77)},
+        {"id", EntityStream().Add(header(2, 9)).Add(NAN_ID)},
+        {"id beyond whole numbers", EntityStream().Add(header(2, 9)).Add(1e10)},
+        {"too short to have an id", EntityStream().Add(header(1, 9)).Add(77)},
+        {"longer than the stream", EntityStream().Add(header(3, 9)).Add(77)},
+        {"unknown kind without a length", EntityStream().Add(9).Add(77)},
+        {"edge without an end", EntityStream().Entity(QEntity::T_EDGE, 77, {0, 0, 0})},
+        {"loop without an end",
+         EntityStream().Entity(QEntity::T_FACE, 77, {0, 1, 0, -1, -1, 1, 2, 3, 4})},
+        {"loop of no number",
+         EntityStream().Entity(QEntity::T_FACE, 77, {0, 1, 0, -1, -1, 1, NAN_ID, 0})},
+        {"mesh larger than its face",
+         EntityStream().Face(77, {0, 1, 0}, {{1, 2, 3, 4}}, -1, -1, {1e9, 1e9, 0, 0, 0})},
+        {"polyline", EntityStream().Polyline(77, 1'000'000'000, {{0, 0, 0}, {1, 0, 0}})},
+        {"text", EntityStream().Entity(QEntity::T_TEXT, 77, {0, 0, 0, 0, 0, 0, 2e9, 65})},
+        {"definition of a group", EntityStream().Entity(QEntity::T_GROUP, 77, {NAN_ID, -1})},
+        {"count of removals", EntityStream().Add(2e9).Add(5), true},
+        {"less than no removals", EntityStream().Add(-1).Add(5), true},
+        {"removal of no number", EntityStream().Removing({NAN_ID}), true}};
+    Update({{0, EntityStream().Group(7, 3)}, {3, EntityStream().Square()}});
+    std::size_t errors = 0;
+    for (auto& c : cases) {
+        EntityStream stream;
+        if (!c.incremental)
+            stream.Square(2);
+        stream.bytes.insert(stream.bytes.end(), c.bad.bytes.begin(), c.bad.bytes.end());
+        if (c.incremental) {
+            Change(3, stream);
+        } else {
+            thread->RStartUpdate(std::vector<int>{3});
+            thread->RSetEntities(3, stream, {}, 0, "shed", {});
+            thread->RFlush(false);
+            Settle();
+            EXPECT_THAT(log.Errors().back(), testing::StartsWith("Definition 3 \"shed\""))
+                << c.what;
+            EXPECT_THAT(log.Errors().back(), testing::EndsWith("(at byte 352)")) << c.what;
+        }
+        EXPECT_THAT(log.Errors(), SizeIs(++errors)) << c.what;
+        EXPECT_THAT(Ids(Definition(3)->FacesEdges()), ElementsAre(5)) << c.what;
+        ExpectBox(TheFace()->bbox(), {0, 0, 0}, {1, 0, 1});
+    }
+    // Nobody knows this kind either, but it says where the next one begins.
+    Update({{3, EntityStream().Entity(9, 77, {NAN_ID, 1, 2}).Square(2)}});
+    ExpectBox(TheFace()->bbox(), {0, 0, 0}, {2, 0, 2});
+    EXPECT_THAT(log.Errors(), SizeIs(errors));
+    EXPECT_THAT(log.Exceptions(), IsEmpty());
+}
+
 TEST_F(UpdateTest, EdgesMeshesAndPolylinesInTheirOrder)
 {
     EntityStream stream;
@@ -289,10 +347,13 @@ TEST_F(UpdateTest, BoundsAskedForDuringAnUpdateAreNotKept)
     Settle();
     EXPECT_EQ(BoundsOf(0).extents.x, 0.5f);
     EXPECT_EQ(BoundsOf(3).extents.x, 0.5f);
+    for (int id : {0, 3})
+        Definition(id)->KeepInfoStatistics({0, 1, false});
     Send(3, EntityStream().Square(2));
     thread->RFlush(false);
     Settle();
     for (int id : {0, 3}) {
+        EXPECT_FALSE(Definition(id)->InfoStatistics());
         ExpectNear(BoundsOf(id).center, {1, 0, 1});
         ExpectNear(BoundsOf(id).extents, {1, 0, 1});
     }
@@ -310,6 +371,16 @@ TEST_F(UpdateTest, APictureSentAgainAtTheSamePlaceShowsTheNewOne)
     ExpectBox(TheFace()->bbox(), {0, 0, 0}, {3, 0, 1});
     EXPECT_EQ(TheFace()->fdef->mat1, materials[1]);
     EXPECT_EQ(TheFace()->fdef->uv1, TheFace()->fdef->uv2);
+
+    // Inside a group, again and again: no mark is left that would stop a later one.
+    Update({{0, EntityStream().Group(8, 3)}, {3, EntityStream().Image(7, 0)}}, {},
+           Visibility::Hidden, materials);
+    for (int material : {1, 0, 1}) {
+        Update({{3, EntityStream().Image(7, material)}}, {}, Visibility::Hidden, materials);
+        ExpectBox(TheFace()->bbox(), {0, 0, 0}, {material + 2.0f, 0, 1});
+        EXPECT_FALSE(Placed(3)->Has(GroupGeometry::F_NEEDS_UPDATE));
+        EXPECT_FALSE(geometry->topggeom->Has(GroupGeometry::F_NEEDS_UPDATE));
+    }
 }
 
 TEST_F(UpdateTest, WhatLiesOutsideTheOpenedGroupIsHiddenOrPale)
@@ -390,7 +461,7 @@ TEST_F(UpdateTest, TenThousandGroupsInsideEachOther)
 TEST_F(UpdateTest, NothingOutlivesItsModel)
 {
     std::vector<std::weak_ptr<void>> gone;
-    for (int i = 0; i < 20; i++) {
+    for (int i = 0; i < 100; i++) {
         Update({{0, EntityStream().Group(7, 5).Square()},
                 {5, EntityStream().Square().Group(9, 6)},
                 {6, EntityStream().Group(10, 5)}});
@@ -399,10 +470,11 @@ TEST_F(UpdateTest, NothingOutlivesItsModel)
         gone.push_back(Definition(6));
         gone.push_back(Placed(5));
         gone.push_back(geometry->topggeom);
-        gone.push_back(Leaves().at(0));
+        for (auto& leaf : Leaves())
+            gone.push_back(leaf);
         gone.push_back(feed);
         NewModel();
     }
-    for (auto& one : gone)
-        EXPECT_TRUE(one.expired());
+    EXPECT_THAT(gone, SizeIs(800));
+    EXPECT_TRUE(std::all_of(gone.begin(), gone.end(), [](auto& one) { return one.expired(); }));
 }
