@@ -82,12 +82,14 @@ public:
     {
         global_bounds.Set(bounds);
         keeps_global = true;
+        times_kept++;
     }
     void KeepThisLevelBounds(const engine::Bounds& bounds) { this_level_bounds.Set(bounds); }
     void KeepInfoStatistics(const CDefInfo& info)
     {
         info_statistics.Set(info);
         keeps_global = true;
+        times_kept++;
     }
     void ClearGlobalBounds() // and the statistics
     {
@@ -96,6 +98,8 @@ public:
         global_bounds.Set({});
         info_statistics.Set({});
     }
+    // As long as it stays the same, what was cleared is still clear, in every definition.
+    static std::uint64_t TimesKept() { return times_kept; }
     void ClearThisLevelBounds() { this_level_bounds.Set({}); }
 
     // ── Geometry thread ──
@@ -125,4 +129,5 @@ private:
     Published<std::optional<engine::Bounds>> global_bounds, this_level_bounds;
     Published<std::optional<CDefInfo>> info_statistics;
     std::atomic<bool> keeps_global = false; // one of the first and the last of these
+    static inline constinit std::atomic<std::uint64_t> times_kept = 1;
 };

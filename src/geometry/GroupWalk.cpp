@@ -117,12 +117,16 @@ void GroupWalk::ContentArrived(const Definition& cdef, bool incremental)
     ForgetBounds(*cdef);
 }
 
-// Whoever asked for a box since the cycle began has kept the old one, here and all the way up.
+// Whoever asked for a box since the cycle began has kept the old one, here and all the way up. If
+// nobody has asked since the last walk up, this one ends where that one went.
 void GroupWalk::ForgetBounds(ComponentDefinition& cdef)
 {
     cdef.ClearThisLevelBounds();
     cdef.ClearGlobalBounds();
-    walks_up++;
+    if (const auto kept = ComponentDefinition::TimesKept(); kept != kept_before_walk_up) {
+        kept_before_walk_up = kept;
+        walks_up++;
+    }
     for (auto& ggeom : cdef.rendered_groups.All())
         for (auto above = ggeom->Parent();
              above && std::exchange(above->seen_by_walk, walks_up) != walks_up;

@@ -108,8 +108,9 @@ private:
     SpatialIndexThread& index;
 
     unsigned walks_up = 0;
-    std::vector<Group> pending_walk; // a stack
-    std::vector<Group> parked;       // wait for content that was announced
+    std::uint64_t kept_before_walk_up = 0; // ComponentDefinition::TimesKept
+    std::vector<Group> pending_walk;       // a stack
+    std::vector<Group> parked;             // wait for content that was announced
     IdentityToken cookie_wait_for_data = IdentityToken::New();
     IdentityToken cookie_got_data = IdentityToken::New();
     std::unordered_map<Definition, bool> components_updated; // in this cycle; true: incrementally

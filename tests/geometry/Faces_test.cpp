@@ -11,6 +11,24 @@ using engine::Vector3;
 using testing::ElementsAre;
 using Loop = FaceDefinition::Loop;
 
+// Searches go through thousands of faces a frame: what they call takes no memory.
+static thread_local int allocations = 0;
+[[gnu::noinline]] void* operator new(std::size_t size)
+{
+    allocations++;
+    if (void* memory = std::malloc(std::max(size, std::size_t{1})))
+        return memory;
+    throw std::bad_alloc();
+}
+[[gnu::noinline]] void operator delete(void* memory) noexcept
+{
+    std::free(memory);
+}
+[[gnu::noinline]] void operator delete(void* memory, std::size_t) noexcept
+{
+    std::free(memory);
+}
+
 namespace {
 
 constexpr double INFINITE = std::numeric_limits<double>::infinity();
@@ -101,6 +119,15 @@ TEST(FaceDefinition, AnswersInItsOwnOrder)
         [&](const Vector3d&) { return asked++; },
         [&](const Vector3d&, int, const Vector3d& end, int) { ends.push_back(end); });
     EXPECT_EQ(asked, 8);
+    Vector3d sum;
+    const int before = allocations;
+    face->ForEachVertex([&](const Vector3d& v) { sum = sum + v; });
+    face->ForEachEdge([&](const SymEdge& edge) { sum = sum + edge.v1; }, true);
+    face->ForEachVertexAndEdge(
+        [&](const Vector3d&) { return asked++; },
+        [&](const Vector3d& start, int, const Vector3d&, int) { sum = sum + start; });
+    EXPECT_EQ(allocations, before);
+    EXPECT_GT(sum.x, 0);
     EXPECT_EQ(ends[3], Vector3d(0, 0, 0)) << "here the closing edge comes last";
     EXPECT_EQ(face->EnumBiDirVertexTriplets()[0].v2, Vector3d(0, 0, 3));
 

@@ -161,6 +161,20 @@ TEST_F(NativeGroupsTest, GroupsInsideGroupsOpenLevelByLevelAndComeBackExactly)
     EXPECT_THAT(Leaves(), SizeIs(boxes.size()));
 }
 
+TEST_F(NativeGroupsTest, AVeryDeepGroupOpensAndCloses)
+{
+    constexpr int DEPTH = 3'000;
+    NativeGroupsTest::Content content;
+    for (int i = 0; i < DEPTH; i++)
+        content.push_back({i, EntityStream().Group(i + 1, i + 1, {0.001, 0, 0})});
+    content.push_back({DEPTH, EntityStream().Square()});
+    Update(content);
+    Open(Placed(DEPTH));
+    EXPECT_NEAR(OpenRange().first, 3, 1e-6);
+    Open(geometry->topggeom);
+    ExpectBox(TheFace()->bbox(), {3, 0, 0}, {4, 0, 1});
+}
+
 TEST_F(NativeGroupsTest, PressesOpenGroupsUnlessTheyAreTooFlatOrGone)
 {
     Update({{0, EntityStream()
@@ -243,6 +257,9 @@ TEST_F(FacingTest, AllPlacesOfAnOpenedOneStandAsTheyWerePlaced)
     EXPECT_TRUE(Placed(5)->Th_HasOrientationAngle() && other->Th_HasOrientationAngle());
     Open(Placed(5));
     EXPECT_EQ(other->Angle(), 0);
+    thread->RReorientComponentInstances({5, 1.6f, 3});
+    Settle();
+    EXPECT_EQ(other->Angle(), 0) << "nor does another place turn";
     Open(geometry->topggeom);
     for (auto& placed : Definition(5)->rendered_groups.All())
         EXPECT_EQ(placed->gdef->original_matrix.m03, placed->gdef->group_id == 7 ? 0 : 9);

@@ -121,6 +121,42 @@ TEST_F(ThreadsTest, TryVariantsNeverWait)
     std::thread([&] { EXPECT_FALSE(geometry->updates_rwlock.try_lock()); }).join();
 }
 
+TEST_F(ThreadsTest, ReadersGetInBetweenTheBatchesOfALargeModel)
+{
+    constexpr int GROUPS = 1000;
+    std::atomic<int> batches = 0;
+    std::atomic<bool> asking = false, got_in_between = false;
+    screen.on_estimate = [&] {
+        batches++;
+        while (!asking) // so that somebody waits after each batch
+            std::this_thread::yield();
+    };
+    EntityStream top;
+    for (int i = 0; i < GROUPS; i++)
+        top.Group(i + 1, 3, {double(i), 0, 0});
+    {
+        std::shared_lock all_waits(geometry->bvhtree_rwlock);
+        std::promise<void> queued;
+        thread->RStartUpdate(std::vector<int>{0, 3});
+        Send(0, top);
+        Send(3, EntityStream().Square());
+        thread->RWaitForSync([&] { queued.set_value(); });
+        queued.get_future().wait();
+    }
+    while (batches < GROUPS) {
+        asking = true;
+        auto access = geometry->WaitBVHAccess();
+        if (batches > 0 && batches < GROUPS)
+            got_in_between = true;
+        asking = false;
+    }
+    asking = true;
+    thread->RFlush(false);
+    Settle();
+    EXPECT_TRUE(got_in_between);
+    EXPECT_THAT(Leaves(), SizeIs(GROUPS));
+}
+
 TEST_F(ThreadsTest, MarkedLeavesStayUntilTheyAreFlushed)
 {
     EntityStream squares;

@@ -254,6 +254,90 @@ TEST_F(UpdateTest, WhatIsWrongInsideAnEntityCostsThatEntityOnly)
     EXPECT_THAT(log.Errors(), IsEmpty());
 }
 
+TEST_F(UpdateTest, LoopsKnowWhatTheirEdgesLookLike)
+{
+    const std::vector<double> up_then_side{0, 0, 1, 1, 0, 0}; // as the desktop turns its axes
+    Update({{0, EntityStream()
+                    .Edge(1, {0, 0, 0}, {1, 0, 0}, QEntity::FL_EDGE_HIDDEN)
+                    .Edge(2, {1, 0, 1}, {1, 0, 0}, QEntity::FL_EDGE_SMOOTH, up_then_side)
+                    .Edge(3, {1, 0, 1}, {0, 0, 0}, QEntity::FL_EDGE_SOFT | QEntity::FL_EDGE_EXTRA,
+                          {QEntity::FLX_EDGE_CURVE + 2.0})
+                    .Face(5, {0, 1, 0}, {{1, -2, 3}})}});
+    const auto& loop = TheFace()->fdef->loop;
+    using Loop = FaceDefinition::Loop;
+    EXPECT_THAT(loop.Vertices(),
+                ElementsAre(Vector3d(0, 0, 0), Vector3d(1, 0, 0), Vector3d(1, 0, 1)));
+    EXPECT_THAT(loop.EdgeFlagsCopy(),
+                ElementsAre(Loop::EDGE_NOT_DRAWN | Loop::EDGE_NO_PROFILE, Loop::EDGE_SMOOTH,
+                            Loop::EDGE_NOT_DRAWN | Loop::EDGE_CURVE | 243 << 8));
+    EXPECT_FALSE(loop.CustomNormal(0));
+    EXPECT_EQ(loop.CustomNormal(1), engine::Vector3(1, 0, 0));
+    EXPECT_EQ(loop.CustomNormal(2), engine::Vector3(0, 1, 0));
+}
+
+TEST_F(UpdateTest, GroupsMoveAsTheirAnimationSays)
+{
+    struct Case {
+        std::vector<double> rest;
+        double maximum;
+        float speed;
+        std::vector<float> sequence;
+        int layer;
+    };
+    const std::vector<Case> cases{
+        {{0, 0, 10, 100}, 2.54, 0, {}, -1},
+        {{3, 0, 10, 100, 2, 0.1, 0.2}, 100, 2, {}, -1}, // this length hides the layer
+        {{3, 0, 10, 100, 2, 0.1, 0.2, 3, 10, 50, 100, 6}, 100, 2, {10, 50, 100}, 6},
+        {{3, 0, 10, 100, 2, 0.1, 0.2, 2, 10, 50, 6}, 100, 2, {}, 6}};
+    const int flags = QEntity::FL_GROUP_ANIMATION | QEntity::FL_GROUP_LAYER;
+    for (auto& c : cases) {
+        Update({{0, EntityStream().Group(7, 3, Vector3d(), flags, c.rest)}});
+        const auto gdef = Definition(0)->Subgroup(7);
+        ASSERT_TRUE(gdef && gdef->animation);
+        EXPECT_NEAR(gdef->animation->maximum, c.maximum, 1e-9);
+        EXPECT_EQ(gdef->animation->speed, c.speed);
+        EXPECT_EQ(gdef->animation->sequence, c.sequence);
+        EXPECT_EQ(gdef->group_layer, c.layer);
+    }
+    Update({{0, EntityStream().Group(7, 3, Vector3d(), flags, {9, 0, 10, 100})}});
+    EXPECT_FALSE(Definition(0)->Subgroup(7)->animation) << "nobody knows this variable";
+    EXPECT_THAT(log.Warnings(), SizeIs(1));
+}
+
+TEST_F(UpdateTest, ToolsAskAboutTheOpenedGroupOnly)
+{
+    EXPECT_EQ(geometry->WaitBVHAccess()->GetBoundsOrZero().extents.x, 0);
+    Update({{0, EntityStream().Square(1, 1).Group(7, 3)},
+            {3, EntityStream().Square(2, 11).Group(8, 4)},
+            {4, EntityStream().Square(4, 21)}},
+           {7, 8}, Visibility::Alternate);
+    {
+        auto access = geometry->WaitBVHAccess();
+        EXPECT_THAT(Ids(access->AllCurrentFacesAndEdgesNear({{0, 0, 0}, {99, 0, 0}})),
+                    ElementsAre(25));
+        EXPECT_THAT(access->AllCurrentFacesAndEdgesNear({}), IsEmpty());
+        SymEdge outside{{0, 0, 0}, {2, 0, 0}};
+        EXPECT_FALSE(access->TryFindExactEdge(outside));
+        ExpectNear(access->GetBoundsOrZero().extents, {2, 0, 2});
+        auto& content = access->read_access;
+        EXPECT_THAT(content.FindCurrentFacesWithIds({5, 21, 25}), SizeIs(1));
+        EXPECT_TRUE(content.CurrentPathContainsCDefId(3));
+        EXPECT_FALSE(content.CurrentPathContainsCDefId(5));
+        ExpectNear(content
+                       .GetLocalBoundsTransformed(
+                           *content.TryGetCDefFromId(3),
+                           engine::Matrix4x4(Matrix4x4d::GetTranslationMatrix({9, 0, 0})))
+                       .center,
+                   {11, 0, 2});
+    }
+    EXPECT_TRUE(geometry->CurrentGroupIsMoreThanOneLevelDeep());
+
+    thread->RClearGeometry();
+    Settle();
+    EXPECT_TRUE(geometry->CurrentGroupIsTopLevel());
+    EXPECT_EQ(geometry->WaitReadAccess()->CountTotalCDefs(), 1);
+}
+
 TEST_F(UpdateTest, TextsKeepTheirCharacters)
 {
     Update({{0, EntityStream().Text(3, {1, 2, 3}, {0x41, 0xE9, 0x20AC, 0x1F600},

@@ -113,6 +113,31 @@ TEST_F(DesktopLink, CountsInTheTownWhatTheDesktopSent)
     }
 }
 
+TEST_F(DesktopLink, ASquareReplacesATownThatIsStillLoading)
+{
+    peer.Connect("127.0.0.1", stage.Port());
+    const auto town = peers::MakeTown(), square = peers::MakeSquare();
+    stage.Do(R"({"do":"log"})"); // what was logged before doesn't count
+    for (int i = 0; i < 10; i++) {
+        peer.SendModel(town, "modelcomplete");
+        peer.SendModel(square);
+        peers::Counters counted;
+        EXPECT_TRUE(FramesUntil([&] {
+            while (auto stat = peer.Wait({{"cmd", "stat"}}, 0))
+                if (stat->record["ev"] != "model load")
+                    counted[stat->record["ev"]] = stat->record["t"];
+            return counted.size() == 7;
+        }));
+        EXPECT_EQ(counted, square.counters);
+    }
+    const auto log = stage.Do(R"({"do":"log"})");
+    EXPECT_EQ(log.At("dropped").Int(), 0);
+    for (const auto& line : log.At("lines").List()) {
+        const auto level = line.At("level").Text();
+        EXPECT_TRUE(level == "info" || level == "warning") << line.At("text").Text();
+    }
+}
+
 TEST_F(DesktopLink, IsFoundOnTheNetwork)
 {
     auto ask = [&](const std::string& to, size_t bytes) -> std::optional<peers::Found> {
