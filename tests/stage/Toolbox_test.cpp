@@ -130,6 +130,30 @@ TEST_F(Toolbox, SubIconsFollowTheHandToTheirTreeAndRunCommands)
     EXPECT_THAT(Logged("toy "), testing::ElementsAre("toy sub-command: run"));
 }
 
+TEST_F(Toolbox, LeavesNothingBehindHoweverOftenItOpens)
+{
+    auto live = [&] {
+        const JsonValue counters = stage.Do(R"({"do":"counters"})");
+        std::vector<int> counts;
+        for (const char* what : {"objects", "meshes", "materials", "textures"})
+            counts.push_back(counters.At("live").At(what).Int());
+        return counts;
+    };
+    auto open_and_close = [&](int times) {
+        for (int i = 0; i < times; ++i) {
+            Hand({{"primary", true}});
+            Frames(2);
+            Hand({{"primary", false}});
+            Frames(2);
+        }
+    };
+    MoveTo(0.02, -0.07);
+    open_and_close(10);
+    const auto before = live();
+    open_and_close(200);
+    EXPECT_EQ(live(), before);
+}
+
 TEST_F(Toolbox, AHandThatIsLostOverAnIconChoosesNothing)
 {
     Hand({{"primary", true}});

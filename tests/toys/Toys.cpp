@@ -115,11 +115,10 @@ void T_ToyEye::PrepareMenuOptions(const AddGrayedToolDelegate& add_tool)
 {
     Ref<GrayTool> above;
     for (const char* name : {"toy command", "toy sub-command"}) {
-        auto icon = SceneObject::Create(name, object->transform->Parent());
-        icon->transform->SetLocalPosition({-0.08f, above ? -0.30f : -0.22f, 0});
-        AddBall(*icon, {0.9f, 0.7f, 0.1f, 1}, 0.03f);
-        auto command = icon->Add<GrayTool>();
-        command->toolName = command->displayName = name;
+        auto command =
+            Instantiate(Resource<GrayTool>("Toys/Toy Command"), object->transform->Parent());
+        command->object->name = command->toolName = command->displayName = name;
+        command->transform->SetLocalPosition({-0.08f, above ? -0.30f : -0.22f, 0});
         command->executeCmd = [name](Controller&) { Log::Info(std::string(name) + ": run"); };
         add_tool(command, above);
         above = command;
@@ -167,6 +166,11 @@ ENGINE_TEMPLATE("Toys/Toy Eye", [](SceneObject& root) {
     auto tool = AddIcon<T_ToyEye>(root, "toy eye", {-0.08f, -0.14f, 0}, {1, 1, 1, 1});
     tool->toyEyePointer = root.Get<GrayTool>()->toolPrefab =
         Resource<O_Pointer>("Toys/ToyEyePointer");
+})
+
+ENGINE_TEMPLATE("Toys/Toy Command", [](SceneObject& root) {
+    root.Add<GrayTool>()->overlay_id = 999'003;
+    AddBall(root, {0.9f, 0.7f, 0.1f, 1}, 0.03f);
 })
 
 ENGINE_AFTER_TEMPLATES([] {

@@ -26,7 +26,7 @@ ENGINE_TEMPLATE("Dialogs/ToolsChoiceDialog", [](SceneObject& root) {
     };
     dialog->buttonsPanel = layer("Buttons", 1);
     dialog->toolsPanel = layer("Pictures", TOOLBOX_METRE);
-    auto sample = AddButton(dialog->buttonsPanel.As<RectTransform>(), "Tool", "");
+    auto sample = AddButton(dialog->buttonsPanel.As<RectTransform>(), "Tool", "", ButtonLook::Flat);
     InMiddle(sample->transform.As<RectTransform>(), {BUTTON, BUTTON});
     AddHint(sample->object, "");
     dialog->sampleButton = sample;

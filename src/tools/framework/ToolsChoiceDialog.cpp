@@ -121,8 +121,7 @@ void ToolsChoiceDialog::OnStart()
 
 void ToolsChoiceDialog::AddIcon(GrayTool& tool)
 {
-    const Ref<SceneObject> look = tool.toolPrefab ? tool.toolPrefab->object : tool.object;
-    auto picture = Instantiate(look, toolsPanel);
+    auto picture = Instantiate(tool.object, toolsPanel);
     // Only what can be seen of it. A tool goes before the icon that it stands on.
     for (auto& part : picture->Below<ToolBase>(true))
         DestroyNow(part);
