@@ -68,8 +68,7 @@ void O_PointerWithColor::DeserializeOverlay(IDeserialization& deser, Vector3 sca
 void O_PointerWithMat::SetMaterial(Ref<Material> mat)
 {
     for (auto& renderer : object->Below<Renderer>(true))
-        if (renderer->materials != std::vector{mat})
-            renderer->materials = {mat};
+        renderer->materials.assign(1, mat);
 }
 void O_PointerWithMat::SerializeOverlay(ISerialization& ser)
 {

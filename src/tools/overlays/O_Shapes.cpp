@@ -21,8 +21,7 @@ void O_Cylinder::InitResources()
 }
 void O_Cylinder::SetMaterial(Ref<Material> mat)
 {
-    if (mesh_renderer->materials != std::vector{mat})
-        mesh_renderer->materials = {mat};
+    mesh_renderer->materials.assign(1, mat);
 }
 void O_Cylinder::SetPosition(Vector3 p1, Vector3 p2, float new_thickness)
 {
@@ -212,8 +211,7 @@ void O_TextHint::SetPositionAndText(Vector3 p1, Vector3 p2, int color_index,
                                     bool from_near_headset)
 {
     constexpr float GROWS_FROM = 1.8f; // metres from the head
-    const size_t letters = ToUtf16(text).size();
-    ChangeText(from_near_headset ? std::string(2 * letters, ' ') + text : text);
+    ChangeText(from_near_headset ? std::string(2 * ToUtf16(text).size(), ' ') + text : text);
     ChangeColor(color_index);
 
     const Transform& parent = *transform->Parent();
@@ -225,8 +223,11 @@ void O_TextHint::SetPositionAndText(Vector3 p1, Vector3 p2, int color_index,
         way -= along * (glm::dot(way, along) / length2);
     transform->SetLocalScale(Vector3(std::max(glm::length(way) / GROWS_FROM, 1.0f) / parent_scale));
     transform->SetRotation({1, 0, 0, 0});
-    const Vector3 letter_scale = ui_text->transform->WorldScale();
-    text_extents = ui_text->Preferred({2000, 1000}) * Vector2(letter_scale);
+    if (measured_text != ui_text->text) {
+        measured_text = ui_text->text;
+        measured = ui_text->Preferred({2000, 1000});
+    }
+    text_extents = measured * Vector2(ui_text->transform->WorldScale());
 
     Vector3 at = pcenter.value_or((p1 + p2) * 0.5f);
     if (from_near_headset && glm::distance(at, p1) > 1 / parent_scale)
