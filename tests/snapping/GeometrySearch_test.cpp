@@ -85,7 +85,8 @@ TEST_F(SearchTest, FindsWhatAPlainLoopFinds)
         return std::uniform_real_distribution<double>(from, to)(random);
     };
     int found_some = 0;
-    for (int i = 0; i < 2000; ++i) {
+    for (int i = 0; i < 10'000; ++i) {
+        const int ignore = std::array{0x50, 0x54, 0x23}[size_t(i % 3)];
         const auto& leaf = *leaves[random() % leaves.size()];
         const auto corners = leaf.EnumVertices();
         const Vector3d& a = corners[random() % corners.size()];
@@ -94,22 +95,24 @@ TEST_F(SearchTest, FindsWhatAPlainLoopFinds)
         position =
             position + Vector3d(number(-0.02, 0.02), number(-0.02, 0.02), number(-0.02, 0.02));
 
-        const SearchFor radii{position, SNAP, ANY, nullptr};
+        const SearchFor radii{position, SNAP, ignore, nullptr};
         double vertex = radii.VertexRadius(), edge = radii.EdgeRadius(), face = radii.FaceRadius();
         for (const auto& one : leaves) {
             if (one->bbox().SqrDistance(Vector3(position)) > 0.001f)
                 continue;
             Vector3d corner;
             SymEdge side;
-            vertex = std::min(vertex, std::sqrt(one->ClosestVertex2(position, corner)));
-            edge = std::min(edge, std::sqrt(one->ClosestEdge2(position, side)));
-            if (one->Definition().IfFace())
+            if (!(ignore & SnapCodes::IGN_VERTEX))
+                vertex = std::min(vertex, std::sqrt(one->ClosestVertex2(position, corner)));
+            if (!(ignore & SnapCodes::IGN_EDGE))
+                edge = std::min(edge, std::sqrt(one->ClosestEdge2(position, side)));
+            if (one->Definition().IfFace() && !(ignore & SnapCodes::IGN_FACE))
                 face =
                     std::min(face, std::sqrt(double(one->SqrDistanceToPoint(Vector3(position)))));
         }
         const double scores[] = {radii.VertexRadius() - vertex, radii.EdgeRadius() - edge,
                                  radii.FaceRadius() - face};
-        const auto found = At(position);
+        const auto found = At(position, ignore);
         const double best = *std::max_element(scores, scores + 3);
         if (best < 1e-4) {
             continue; // at the very limit either answer is right
@@ -123,5 +126,5 @@ TEST_F(SearchTest, FindsWhatAPlainLoopFinds)
                                                                      : 2];
         EXPECT_NEAR(own, best, 3e-5) << i << ": " << Name(found);
     }
-    EXPECT_GT(found_some, 1000);
+    EXPECT_GT(found_some, 5000);
 }

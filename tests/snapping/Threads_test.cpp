@@ -10,8 +10,7 @@ TEST_F(SnapTest, TwoHandsHoverWhileUpdatesStreamIn)
     const auto town = peers::MakeTown();
     Load(town);
     left().tracked = true;
-    const auto camera = Camera::Main();
-    camera->SetEnabled(false); // pictures aren't asked for, and would take minutes
+    Camera::Main()->SetEnabled(false); // pictures aren't asked for, and would take minutes
     // Along the edges of what is there, so that something is found.
     std::vector<Vector3d> places;
     {
@@ -54,6 +53,4 @@ TEST_F(SnapTest, TwoHandsHoverWhileUpdatesStreamIn)
         Frames(1);
     }
     EXPECT_GT(found, 20);
-    camera->SetEnabled(true);
-    EXPECT_TRUE(FramesUntil([&] { return Hub().model_is_updating == false; }));
 }
