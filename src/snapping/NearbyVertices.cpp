@@ -132,6 +132,7 @@ struct Everything {
     std::deque<CtrlNV> ctrl_nvs;
     std::deque<std::shared_ptr<Neighbourhood>> cache; // the oldest first
     Owned<GpuBuffer> index_buffer;                    // two triangles for each point
+    Ref<TextOnController> texts;
 };
 RunState<Everything> all;
 
@@ -245,8 +246,11 @@ void CtrlNV::SendMovedEvent(Controller& ctrl)
 
 void CtrlNV::ReadTouchpad(Controller& ctrl)
 {
-    if (auto texts = SceneObject::Find("TextOnController")) // its wheel must not turn as well
-        texts->Get<TextOnController>()->SetVerticalOnly(ctrl);
+    if (!all->texts)
+        if (auto texts = SceneObject::Find("TextOnController"))
+            all->texts = texts->Get<TextOnController>();
+    if (all->texts)
+        all->texts->SetVerticalOnly(ctrl); // its wheel must not turn as well
     const Vector2 position = ctrl.touchpadPosition();
     if (ctrl.touchpadTouched() && !ctrl.touchpadPressed()) {
         scroll_x += position.x - prev_touchpad_x.value_or(position.x);

@@ -7,6 +7,7 @@
 #include "snapping/SnappingTool.h"
 #include "tools/overlays/O_Instanced.h"
 #include "tools/overlays/O_Pointer.h"
+#include "tools/overlays/StaticGroupFrames.h"
 
 using namespace engine;
 
@@ -379,11 +380,14 @@ bool Picks::SelectGroup::TryGetNABounds(double expand, NotAlignedBounds& nabound
     const auto geometry = Selection::geometry();
     if (!topggeom || !geometry)
         return false;
-    if (auto access = ReadNow(geometry)) {
+    auto access = ReadNow(geometry);
+    if (!access)
+        return false;
+    const bool framed = Selection::GetModel()->frameAroundGroups &&
+                        StaticGroupFrames::TryGetNABounds(*topggeom, nabounds, float(expand));
+    if (!framed)
         nabounds = GetNABounds(*access, *topggeom, expand);
-        return true;
-    }
-    return false;
+    return true;
 }
 
 bool Picks::SelectGroup::TryGetNABounds(NotAlignedBounds& nabounds) const
