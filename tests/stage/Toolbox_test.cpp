@@ -182,6 +182,18 @@ TEST_F(Toolbox, ANewModelClosesItUntilTheModelIsThere)
     EXPECT_TRUE(Until([&] { return Shown("Model/Editing"); }));
 }
 
+TEST_F(Toolbox, TheMenuButtonSaysWhenThereIsNothingToChoose)
+{
+    Hand({{"primary", true}});
+    Frames(2);
+    MoveTo(-0.08, -0.14); // the toy eye, which has no commands
+    Hand({{"primary", false}});
+    Frames(5);
+    Hand({{"secondary", true}});
+    Frames(5);
+    EXPECT_NE(stage.Ask(R"({"do":"tree"})").find("no options"), std::string::npos);
+}
+
 TEST_F(Toolbox, ANoticeShowsForFiveSeconds)
 {
     Frames(1);
