@@ -1,6 +1,10 @@
 #include "toys/Toys.h"
 
+#include <array>
+#include <map>
+
 #include "core/Offered.h"
+#include "core/RunState.h"
 #include "engine/frame/Log.h"
 #include "engine/platform/Preferences.h"
 #include "link/ExecuteOp.h"
@@ -22,13 +26,24 @@ struct KToyLine : KBase {
 };
 BOOST_DESCRIBE_STRUCT(KToyLine, (KBase), (cmd, v))
 
+// One for each colour: the toolbox makes some icons anew whenever it opens, and keeps a copy of
+// each material that it has seen.
+Ref<Material> Paint(Color color)
+{
+    static RunState<std::map<std::array<float, 4>, Ref<Material>>> paints;
+    Ref<Material>& paint = (*paints)[{color.r, color.g, color.b, color.a}];
+    if (!paint) {
+        paint = Material::Create(Resource<Shader>("Lit"));
+        paint->Set("_Color", color);
+    }
+    return paint;
+}
+
 Ref<SceneObject> AddBall(SceneObject& parent, Color color, float diameter)
 {
     auto ball = SceneObject::Create("Ball", parent.transform);
     ball->Add<MeshHolder>()->mesh = Resource<Mesh>("Sphere");
-    auto material = Material::Create(Resource<Shader>("Lit"));
-    material->Set("_Color", color);
-    ball->Add<MeshRenderer>()->materials = {material};
+    ball->Add<MeshRenderer>()->materials = {Paint(color)};
     ball->transform->SetLocalScale(Vector3(diameter));
     return ball;
 }
