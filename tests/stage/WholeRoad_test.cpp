@@ -18,7 +18,7 @@ namespace {
 
 class WholeRoad : public testing::Test {
 protected:
-    WholeRoad() : stage({"--set", "toys=line", "--set", "unity_continuous_movement=0"})
+    WholeRoad() : stage({"--set", "unity_continuous_movement=0", "--set", "unity_toolbox_fixed=1"})
     {
         Frames(200);
         peer.Connect("127.0.0.1", stage.Port());
@@ -40,9 +40,29 @@ protected:
         }
         return true;
     }
+    // Opens the toolbox round the hand, goes to the icon with that tool, and lets go there.
     void Take(const char* tool)
     {
-        stage.Do(Json{{"do", "preference"}, {"key", "toys"}, {"value", tool}}.dump());
+        const std::array<double, 3> from{0.3, 1.3, 0.4};
+        Tip(from[0], from[1], from[2]);
+        stage.Do(R"({"do":"hand","hand":"right","primary":true})");
+        Frames(5);
+        const JsonValue tree = stage.Do(R"({"do":"tree","root":"ToolSelectionUI"})");
+        std::array<double, 3> to = from;
+        for (const auto& icon : tree.At("tree").List().at(0).At("children").List())
+            for (const auto& component : icon.At("components").List())
+                if (component.At("type").Text() == tool)
+                    for (size_t i = 0; i < 3; ++i)
+                        to[i] = icon.At("position").List().at(i).Number();
+        ASSERT_NE(to, from) << tool;
+        constexpr int STEPS = 40; // fast hands get further
+        for (int i = 1; i <= STEPS; ++i) {
+            const double t = double(i) / STEPS;
+            Tip(from[0] + t * (to[0] - from[0]), from[1] + t * (to[1] - from[1]),
+                from[2] + t * (to[2] - from[2]));
+        }
+        stage.Do(R"({"do":"hand","hand":"right","primary":false})");
+        Frames(5);
     }
     void Tip(double x, double y, double z) // of the unturned right hand
     {
@@ -118,6 +138,7 @@ protected:
 TEST_F(WholeRoad, FromTheDesktopToTheHandAndBackIntoThePicture)
 {
     const auto before = MiddlePixel(folder.path / "before.png");
+    Take("T_Pencil");
     Tip(0.005, 0.003, -0.004);
     EXPECT_EQ(Hint(), "line from vertex");
     Tip(0.5, -0.008, -0.006);
@@ -144,7 +165,7 @@ TEST_F(WholeRoad, FromTheDesktopToTheHandAndBackIntoThePicture)
     Answer(peers::MakeBox(1, more), line_id);
     EXPECT_EQ(Hint(), "line from vertex") << "the new edge is in the index";
 
-    Take("push/pull");
+    Take("T_PushPull");
     Tip(0.5, 1.005, 0.5);
     EXPECT_EQ(Hint(), "push/pull");
     Trigger(true);
@@ -165,7 +186,7 @@ TEST_F(WholeRoad, FromTheDesktopToTheHandAndBackIntoThePicture)
     if (const char* keep = std::getenv("KEEP_PICTURE"))
         std::filesystem::copy_file(folder.path / "after.png", keep,
                                    std::filesystem::copy_options::overwrite_existing);
-    Take("line");
+    Take("T_Pencil");
     Tip(1.004, 1.312, -0.003);
     EXPECT_EQ(Hint(), "line from vertex");
 }
