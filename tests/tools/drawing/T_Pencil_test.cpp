@@ -160,9 +160,9 @@ TEST_F(PencilTest, TheOtherHandLocksTheLineAndALaserFollowsIt)
     Hold({-0.9, 0.5, 0}, 5);
     EXPECT_EQ(Hint(), "draw line constrained on line");
     Click();
-    for (const Json& record : Edit())
-        if (record["cmd"] == "edit_add_edge")
-            EXPECT_NEAR(record["v2"][0].get<double>(), -55.118, 0.01);
+    const auto edit = Edit();
+    ASSERT_GE(edit.size(), 2u);
+    EXPECT_NEAR(edit[edit.size() - 2]["v2"][0].get<double>(), -55.118, 0.01);
 }
 
 TEST_F(PencilTest, ALineFromInsideAGroupStartsWhereItShows)
