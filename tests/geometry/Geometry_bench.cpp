@@ -119,10 +119,16 @@ static void SetEntities(benchmark::State& state)
     const int n = int(std::sqrt(double(state.range(0))));
     const RawBytes grid = Grid(n);
     for (auto _ : state) {
+        std::vector<std::uint8_t> copy;
         const double copying = Took([&] { // to new memory, since that is what building takes
-            std::vector<std::uint8_t> copy(grid.begin(), grid.end());
+            copy.assign(grid.begin(), grid.end());
             benchmark::DoNotOptimize(copy.data());
         });
+        const double copying_again = Took([&] {
+            std::copy(grid.begin(), grid.end(), copy.begin());
+            benchmark::DoNotOptimize(copy.data());
+        });
+        copy = {};
         BenchModel model;
         const double before = UsedMegabytes();
         const double building = Took([&] {
@@ -132,6 +138,7 @@ static void SetEntities(benchmark::State& state)
         state.SetIterationTime(building);
         model.Settle();
         state.counters["times copying"] = building / copying;
+        state.counters["times copying again"] = building / copying_again; // to that memory
         state.counters["bytes a face"] = (UsedMegabytes() - before) * (1 << 20) / (double(n) * n);
         state.counters["peak MB"] = PeakMegabytes();
     }
