@@ -13,6 +13,7 @@ using Loop = FaceDefinition::Loop;
 
 // Searches go through thousands of faces a frame: what they call takes no memory.
 static thread_local int allocations = 0;
+#ifndef __SANITIZE_ADDRESS__ // which needs its own
 [[gnu::noinline]] void* operator new(std::size_t size)
 {
     allocations++;
@@ -28,6 +29,7 @@ static thread_local int allocations = 0;
 {
     std::free(memory);
 }
+#endif
 
 namespace {
 
