@@ -215,12 +215,16 @@ TEST_F(UpdateTest, TheColourAfterTheLastSlotIsBlackUntilAMaterialIsFreed)
 
 TEST_F(UpdateTest, AFaceWithoutAllItsEdgesLeavesThemStanding)
 {
-    Update({{0, EntityStream()
-                    .Edge(34, {0, 0, 0}, {1, 0, 0})
-                    .Face(50, {0, 1, 0}, {{34, 35, 36}})
-                    .Edge(35, {1, 0, 0}, {1, 0, 1})}});
-    EXPECT_THAT(Ids(Definition(0)->FacesEdges()), ElementsAre(34, 35));
-    EXPECT_THAT(log.Warnings(), ElementsAre("Bogus face, or missing edges of face"));
+    std::size_t warnings = 0;
+    for (const std::vector<double>& loop : {std::vector<double>{34, 35, 36}, {36, 34, 35}}) {
+        Update({{0, EntityStream()
+                        .Edge(34, {0, 0, 0}, {1, 0, 0})
+                        .Face(50, {0, 1, 0}, {loop})
+                        .Edge(35, {1, 0, 0}, {1, 0, 1})}});
+        EXPECT_THAT(Ids(Definition(0)->FacesEdges()), ElementsAre(34, 35));
+        EXPECT_THAT(log.Warnings(), SizeIs(++warnings));
+        EXPECT_EQ(log.Warnings().back(), "Bogus face, or missing edges of face");
+    }
 }
 
 TEST_F(UpdateTest, WhatIsWrongInsideAnEntityCostsThatEntityOnly)
