@@ -11,6 +11,7 @@
 #include "tools/framework/ToolPopupMenu.h"
 #include "tools/framework/ToolSelectionUI.h"
 #include "vrui/Pelmora.h"
+#include "vrui/PopupDialog.h"
 
 using namespace engine;
 
@@ -385,6 +386,7 @@ void ToolBase::LeaveClickMode()
     ShowAllGeometry();
     RemoveTextOnControllers();
     CancelOtherCtrlTeleport();
+    PopupDialog::CloseExistingTemporaryDialog(); // a keypad for a use that is over
 }
 
 void ToolBase::ContinueLockingUsingTool()
