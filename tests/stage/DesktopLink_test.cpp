@@ -7,30 +7,17 @@
 
 #include "engine/TestFolder.h"
 #include "engine/platform/Net.h"
-#include "peers/Peer.h"
-#include "stage/StageProcess.h"
+#include "stage/StageTest.h"
 
 using namespace engine;
 using peers::Peer;
 
 namespace {
 
-class DesktopLink : public testing::Test {
+class DesktopLink : public StageTest {
 protected:
     DesktopLink() { Frames(200); } // the main scene is there, and listens
 
-    void Frames(int n) { stage.Do(R"({"do":"frames","n":)" + std::to_string(n) + "}"); }
-    template <class Holds>
-    bool FramesUntil(Holds holds)
-    {
-        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
-        while (!holds()) {
-            if (std::chrono::steady_clock::now() > end)
-                return false;
-            Frames(1);
-        }
-        return true;
-    }
     // What the loading screen reads; empty when it is hidden.
     std::string Screen()
     {
@@ -49,9 +36,6 @@ protected:
             all.push_back(frame.record.dump());
         return all;
     }
-
-    StageProcess stage;
-    Peer peer;
 };
 
 TEST_F(DesktopLink, FirstAsksForNothingAndThenSaysWhoItIs)

@@ -1,17 +1,12 @@
 // A desktop sends a message, and a hand in the headset closes it.
 
-#include <chrono>
-
-#include <gtest/gtest.h>
-
-#include "peers/Peer.h"
-#include "stage/StageProcess.h"
+#include "stage/StageTest.h"
 
 using namespace engine;
 
 namespace {
 
-class MessageBoxes : public testing::Test {
+class MessageBoxes : public StageTest {
 protected:
     MessageBoxes()
     {
@@ -19,7 +14,6 @@ protected:
         Frames(200); // the main scene is there, and listens
         peer.Connect("127.0.0.1", stage.Port());
     }
-    void Frames(int n) { stage.Do(R"({"do":"frames","n":)" + std::to_string(n) + "}"); }
     void SendText(const char* title, const char* text)
     {
         peer.Send({{{"cmd", "text_on_controller"}, {"names", {title, text}}}, {}});
@@ -32,13 +26,7 @@ protected:
     }
     bool WaitFor(const std::string& title)
     {
-        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
-        while (!Shows(title)) {
-            if (std::chrono::steady_clock::now() > end)
-                return false;
-            Frames(1);
-        }
-        return true;
+        return FramesUntil([&] { return Shows(title); });
     }
     std::vector<double> CenterOf(const char* element)
     {
@@ -56,9 +44,6 @@ protected:
                  "]}");
         Frames(2);
     }
-
-    StageProcess stage;
-    peers::Peer peer;
 };
 
 } // namespace

@@ -6,8 +6,7 @@
 #include <gtest/gtest.h>
 
 #include "engine/gpu/Texture.h"
-#include "peers/Peer.h"
-#include "stage/StageProcess.h"
+#include "stage/StageTest.h"
 
 using namespace engine;
 
@@ -77,6 +76,21 @@ TEST(StreamedModel, TheSquareStandsBeforeTheUser)
         }
         std::filesystem::remove(file);
     }
+}
+
+TEST_F(StageTest, ModelsLeaveNothingBehind)
+{
+    Frames(200);
+    peer.Connect("127.0.0.1", stage.Port());
+    const auto town = peers::MakeTown();
+    std::vector<int> after_two;
+    for (int i = 1; i <= 8; ++i) {
+        Load(town);
+        Frames(30);
+        if (i == 2)
+            after_two = Live();
+    }
+    EXPECT_EQ(Live(), after_two);
 }
 
 } // namespace

@@ -1,52 +1,25 @@
 // The toolbox, menus and texts at the hands, from outside.
 
-#include <gmock/gmock.h>
-
-#include "peers/Peer.h"
-#include "stage/StageProcess.h"
+#include "stage/StageTest.h"
 
 using namespace engine;
-using peers::Json;
 
 namespace {
 
-class Toolbox : public testing::Test {
+class Toolbox : public StageTest {
 protected:
-    Toolbox() : stage({"--set", "toys=1", "--set", "unity_continuous_movement=0"})
+    Toolbox() : StageTest({"--set", "toys=1", "--set", "unity_continuous_movement=0"})
     {
         stage.Do(R"({"do":"head","position":[0,1.7,0],"tracked":true})");
         Hand({{"tracked", true}});
         MoveTo(0, -0.07);
         Frames(200);
         peer.Connect("127.0.0.1", stage.Port());
-        peer.SendModel(peers::MakeSquare());
-        EXPECT_TRUE(Until([&] {
-            return peer.Wait({{"cmd", "stat"}, {"ev", "model group bytes"}}, 0);
-        }));
+        Load(peers::MakeSquare());
         Frames(5);
         Logged("");
     }
 
-    void Frames(int n, double dt = 1 / 72.0)
-    {
-        stage.Do(Json{{"do", "frames"}, {"n", n}, {"dt", dt}}.dump());
-    }
-    template <class Holds>
-    bool Until(Holds holds)
-    {
-        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
-        while (!holds()) {
-            if (std::chrono::steady_clock::now() > end)
-                return false;
-            Frames(1);
-        }
-        return true;
-    }
-    void Hand(Json change, const char* hand = "right")
-    {
-        change.update({{"do", "hand"}, {"hand", hand}});
-        stage.Do(change.dump());
-    }
     // To a place of the flat layout, if the panel was opened at (0, -0.07). Slowly, since fast
     // hands get further.
     void MoveTo(double x, double y)
@@ -58,15 +31,6 @@ protected:
             Frames(3);
         }
         at = {x, y};
-    }
-    std::vector<std::string> Logged(const std::string& start) // since the last time
-    {
-        std::vector<std::string> found;
-        const JsonValue log = stage.Do(R"({"do":"log"})");
-        for (auto& line : log.At("lines").List())
-            if (line.At("text").Text().starts_with(start))
-                found.push_back(line.At("text").Text());
-        return found;
     }
     bool Shown(const std::string& path) // false also when there is none
     {
@@ -93,8 +57,6 @@ protected:
     }
 
     std::array<double, 2> at{0, -0.07};
-    StageProcess stage;
-    peers::Peer peer;
 };
 
 } // namespace
@@ -132,13 +94,6 @@ TEST_F(Toolbox, SubIconsFollowTheHandToTheirTreeAndRunCommands)
 
 TEST_F(Toolbox, LeavesNothingBehindHoweverOftenItOpens)
 {
-    auto live = [&] {
-        const JsonValue counters = stage.Do(R"({"do":"counters"})");
-        std::vector<int> counts;
-        for (const char* what : {"objects", "meshes", "materials", "textures"})
-            counts.push_back(counters.At("live").At(what).Int());
-        return counts;
-    };
     auto open_and_close = [&](int times) {
         for (int i = 0; i < times; ++i) {
             Hand({{"primary", true}});
@@ -149,9 +104,9 @@ TEST_F(Toolbox, LeavesNothingBehindHoweverOftenItOpens)
     };
     MoveTo(0.02, -0.07);
     open_and_close(10);
-    const auto before = live();
+    const auto before = Live();
     open_and_close(200);
-    EXPECT_EQ(live(), before);
+    EXPECT_EQ(Live(), before);
 }
 
 TEST_F(Toolbox, AHandThatIsLostOverAnIconChoosesNothing)
@@ -174,12 +129,12 @@ TEST_F(Toolbox, ANewModelClosesItUntilTheModelIsThere)
     Frames(2);
     ASSERT_TRUE(Shown("ToolSelectionUI/Pencil"));
     peer.SendModel(peers::MakeSquare(), "modelcomplete");
-    EXPECT_TRUE(Until([&] { return !Shown("ToolSelectionUI/Pencil"); }));
+    EXPECT_TRUE(FramesUntil([&] { return !Shown("ToolSelectionUI/Pencil"); }));
     Hand({{"primary", false}});
     Frames(100);
     EXPECT_FALSE(Shown("Model/Editing"));
     peer.Continue();
-    EXPECT_TRUE(Until([&] { return Shown("Model/Editing"); }));
+    EXPECT_TRUE(FramesUntil([&] { return Shown("Model/Editing"); }));
 }
 
 TEST_F(Toolbox, TheMenuButtonSaysWhenThereIsNothingToChoose)
@@ -199,7 +154,7 @@ TEST_F(Toolbox, ANoticeShowsForFiveSeconds)
     Frames(1);
     peer.Send({{{"cmd", "text_on_controller"}, {"name", "saved"}}, {}});
     peer.Flush();
-    ASSERT_TRUE(Until([&] { return Shown("TextOnController"); }));
+    ASSERT_TRUE(FramesUntil([&] { return Shown("TextOnController"); }));
     EXPECT_EQ(TextBelow("TextOnController"), "saved");
     Frames(49, 0.1);
     EXPECT_TRUE(Shown("TextOnController"));

@@ -1,64 +1,28 @@
 // A hand with a tool, a desktop that hears of it.
-#include <gmock/gmock.h>
-
 #include "engine/TestFolder.h"
 #include "engine/platform/Files.h"
-#include "peers/Peer.h"
-#include "stage/StageProcess.h"
+#include "stage/StageTest.h"
 
 using namespace engine;
-using peers::Json;
 
 namespace {
 
-class Tools : public testing::Test {
+class Tools : public StageTest {
 protected:
     explicit Tools(std::string toys = "pen")
-        : stage({"--set", "toys=" + toys, "--set", "unity_continuous_movement=0"})
+        : StageTest({"--set", "toys=" + toys, "--set", "unity_continuous_movement=0"})
     {
         stage.Do(R"({"do":"head","position":[0,1.7,0],"tracked":true})");
         Tip(0.2);
         Frames(200);
         peer.Connect("127.0.0.1", stage.Port());
-        peer.SendModel(peers::MakeSquare());
-        FramesUntil([&] { return peer.Wait({{"cmd", "stat"}, {"ev", "model group bytes"}}, 0); });
+        Load(peers::MakeSquare());
         Frames(2);
     }
 
-    void Frames(int n) { stage.Do(R"({"do":"frames","n":)" + std::to_string(n) + "}"); }
-    template <class Holds>
-    bool FramesUntil(Holds holds)
-    {
-        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
-        while (!holds()) {
-            if (std::chrono::steady_clock::now() > end)
-                return false;
-            Frames(1);
-        }
-        return true;
-    }
     // What the right hand draws with goes there; the hand itself isn't turned.
-    void Tip(double x)
-    {
-        const Json line{{"do", "hand"},
-                        {"hand", "right"},
-                        {"tracked", true},
-                        {"position", {x, 1.256, 0.338}}};
-        stage.Do(line.dump());
-    }
-    void Trigger(bool down)
-    {
-        stage.Do(Json{{"do", "hand"}, {"hand", "right"}, {"trigger", down ? 1 : 0}}.dump());
-    }
-    std::vector<std::string> Logged(const std::string& start) // since the last time
-    {
-        std::vector<std::string> found;
-        const JsonValue log = stage.Do(R"({"do":"log"})");
-        for (auto& line : log.At("lines").List())
-            if (line.At("text").Text().starts_with(start))
-                found.push_back(line.At("text").Text());
-        return found;
-    }
+    void Tip(double x) { Hand({{"tracked", true}, {"position", {x, 1.256, 0.338}}}); }
+    void Trigger(bool down) { Hand({{"trigger", down ? 1 : 0}}); }
     std::vector<std::string> Errors() // since the last look at the log
     {
         std::vector<std::string> found;
@@ -88,9 +52,6 @@ protected:
                      .dump());
         return ReadFile(file);
     }
-
-    StageProcess stage;
-    peers::Peer peer;
 };
 
 TEST_F(Tools, ALineBlinksUntilTheDesktopHasIt)

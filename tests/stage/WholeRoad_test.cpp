@@ -1,45 +1,25 @@
 // A model comes from the desktop, a hand draws a line on it and pulls a face, and the desktop's
 // answers are in the picture.
 
-#include <chrono>
-
-#include <gmock/gmock.h>
-
 #include "engine/TestFolder.h"
 #include "engine/gpu/Texture.h"
 #include "engine/platform/Files.h"
-#include "peers/Peer.h"
-#include "stage/StageProcess.h"
+#include "stage/StageTest.h"
 
 using namespace engine;
-using peers::Json;
 
 namespace {
 
-class WholeRoad : public testing::Test {
+class WholeRoad : public StageTest {
 protected:
-    WholeRoad() : stage({"--set", "unity_continuous_movement=0", "--set", "unity_toolbox_fixed=1"})
+    WholeRoad()
+        : StageTest({"--set", "unity_continuous_movement=0", "--set", "unity_toolbox_fixed=1"})
     {
         Frames(200);
         peer.Connect("127.0.0.1", stage.Port());
-        peer.SendModel(peers::MakeBox());
-        EXPECT_TRUE(FramesUntil([&] {
-            return peer.Wait({{"cmd", "stat"}, {"ev", "model group bytes"}}, 0);
-        }));
+        Load(peers::MakeBox());
     }
 
-    void Frames(int n) { stage.Do(Json{{"do", "frames"}, {"n", n}}.dump()); }
-    template <class Holds>
-    bool FramesUntil(Holds holds)
-    {
-        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
-        while (!holds()) {
-            if (std::chrono::steady_clock::now() > end)
-                return false;
-            Frames(1);
-        }
-        return true;
-    }
     // Opens the toolbox round the hand, goes to the icon with that tool, and lets go there.
     void Take(const char* tool)
     {
@@ -128,8 +108,6 @@ protected:
         return {picture.pixels.begin() + at, picture.pixels.begin() + at + 3};
     }
 
-    StageProcess stage;
-    peers::Peer peer;
     TestFolder folder;
 };
 

@@ -1,0 +1,64 @@
+#pragma once
+// The program with a desktop beside it.
+
+#include <chrono>
+
+#include <gmock/gmock.h>
+
+#include "peers/Peer.h"
+#include "stage/StageProcess.h"
+
+class StageTest : public testing::Test {
+protected:
+    using Json = peers::Json;
+
+    explicit StageTest(std::vector<std::string> arguments = {}) : stage(std::move(arguments)) {}
+
+    void Frames(int n, double dt = 1 / 72.0)
+    {
+        stage.Do(Json{{"do", "frames"}, {"n", n}, {"dt", dt}}.dump());
+    }
+    template <class Holds>
+    bool FramesUntil(Holds holds)
+    {
+        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+        while (!holds()) {
+            if (std::chrono::steady_clock::now() > end)
+                return false;
+            Frames(1);
+        }
+        return true;
+    }
+    void Load(const peers::Model& model)
+    {
+        peer.SendModel(model);
+        EXPECT_TRUE(FramesUntil([&] {
+            return peer.Wait({{"cmd", "stat"}, {"ev", "model group bytes"}}, 0);
+        }));
+    }
+    void Hand(Json change, const char* hand = "right")
+    {
+        change.update({{"do", "hand"}, {"hand", hand}});
+        stage.Do(change.dump());
+    }
+    std::vector<std::string> Logged(const std::string& start) // since the last time
+    {
+        std::vector<std::string> found;
+        const engine::JsonValue log = stage.Do(R"({"do":"log"})");
+        for (auto& line : log.At("lines").List())
+            if (line.At("text").Text().starts_with(start))
+                found.push_back(line.At("text").Text());
+        return found;
+    }
+    std::vector<int> Live() // objects, meshes, materials and textures that exist now
+    {
+        const engine::JsonValue counters = stage.Do(R"({"do":"counters"})");
+        std::vector<int> counts;
+        for (const char* what : {"objects", "meshes", "materials", "textures", "colliders"})
+            counts.push_back(counters.At("live").At(what).Int());
+        return counts;
+    }
+
+    StageProcess stage;
+    peers::Peer peer;
+};
