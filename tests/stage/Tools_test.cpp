@@ -96,4 +96,31 @@ TEST_F(Tools, ALineBlinksUntilTheDesktopHasIt)
     EXPECT_THAT(Errors(), testing::IsEmpty());
 }
 
+TEST_F(Tools, ANewModelClosesTheKeypadOfTheLineThatItEnds)
+{
+    const std::string keypad = "\"name\":\"DistanceKeypad\"";
+    auto left = [&](bool press) { // where the length is shown
+        stage.Do(Json{{"do", "hand"},
+                      {"hand", "left"},
+                      {"tracked", true},
+                      {"position", {0.35, 1.256, 0.338}},
+                      {"trigger", press ? 1 : 0}}
+                     .dump());
+        Frames(3);
+    };
+    Trigger(true);
+    Frames(2);
+    Trigger(false);
+    Tip(0.5);
+    Frames(2);
+    left(false);
+    left(true);
+    left(false);
+    ASSERT_NE(stage.Ask(R"({"do":"tree"})").find(keypad), std::string::npos);
+
+    peer.SendModel(peers::MakeSquare());
+    EXPECT_TRUE(FramesUntil(
+        [&] { return stage.Ask(R"({"do":"tree"})").find(keypad) == std::string::npos; }));
+}
+
 } // namespace
