@@ -25,14 +25,14 @@ struct Answer {
 
 // Shared with the jobs that it schedules. One that a newer question has replaced runs to no effect.
 struct Request {
-    const std::shared_ptr<const IgnoredVertices> iv;
+    const std::shared_ptr<const IgnoreVertexTable> iv;
     BkgndThread::Dispatcher dispatcher;
 
     std::mutex lock; // guards the next two
     double real_time = -std::numeric_limits<double>::infinity();
     std::shared_ptr<const Answer> answer; // none: nothing near, or the model was busy
 
-    explicit Request(std::shared_ptr<const IgnoredVertices> iv) : iv(std::move(iv)) {}
+    explicit Request(std::shared_ptr<const IgnoreVertexTable> iv) : iv(std::move(iv)) {}
 };
 
 using RequestsOfHand = std::map<int, std::shared_ptr<Request>>; // by the mask
@@ -185,7 +185,7 @@ Pick PointOnModelAxes(const Vector3d& position)
 } // namespace
 
 Pick NewClosestFinder::FindClosest(const Controller& ctrl, const Vector3d& position, int ignore,
-                                   const std::shared_ptr<const IgnoredVertices>& iv)
+                                   const std::shared_ptr<const IgnoreVertexTable>& iv)
 {
     using C = SnapCodes;
     const auto model = Selection::GetModel();

@@ -15,7 +15,7 @@ struct NewClosestFinder {
 
     // Never none. Publish `iv` once for each change: another table starts a search of its own.
     static Picks::Pick FindClosest(const Controller& ctrl, const Vector3d& position, int ignore,
-                                   const std::shared_ptr<const IgnoredVertices>& iv = {});
+                                   const std::shared_ptr<const IgnoreVertexTable>& iv = {});
     static void ClearCache(); // the model has changed
 
     // Of an edge that was picked without them. Waits for the geometry.

@@ -12,16 +12,13 @@
 #include "geometry/AbstractGeometry.h"
 #include "geometry/Geometry.h"
 #include "snapping/SnapCodes.h"
-
-// Of geometry that a tool has hidden to move it: which of its vertices move along, and so are
-// nothing to snap to. Always a new table, never a changed one.
-using IgnoredVertices = std::unordered_map<const FaceEdgeDefinition*, std::vector<bool>>;
+#include "tools/framework/ToolBase.h"
 
 struct SearchFor {
     Vector3d position;      // in the model, like all points here unless they say otherwise
     double snap_factor = 1; // the radii are 0.05, 1/30 and 1/45 of it
     int ignore = 0;         // SnapCodes
-    std::shared_ptr<const IgnoredVertices> ignored_vertices;
+    std::shared_ptr<const IgnoreVertexTable> ignored_vertices;
 
     float VertexRadius() const { return float(0.05 * snap_factor); }
     float EdgeRadius() const { return float(snap_factor / 30); }
