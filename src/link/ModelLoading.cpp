@@ -106,7 +106,7 @@ void NetworkConn::FillLoadingSlots()
     fill("remove_cdefs",
          [](NetworkConn& hub, const Inbound& in) { hub.Thread().RRemoveCDefs(in.record.id_list); });
     fill("modelcomplete", [](NetworkConn& hub, const Inbound& in) {
-        const int num_textures = CheckedInt(in.record.v.at(0));
+        const int num_textures = CheckedInt(Value(in.record, 0));
         hub.Flush(false);
         SceneLoader::Get<SplashScreen>()->CompleteReceivedAllCDefs(num_textures);
     });
