@@ -75,7 +75,7 @@ function(test_program program folder)
         target_include_directories(bench_${program} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
         target_precompile_headers(bench_${program} REUSE_FROM pch)
         whole(bench_${program} ${ARGN})
-        target_link_libraries(bench_${program} PRIVATE peers benchmark::benchmark benchmark::benchmark_main)
+        target_link_libraries(bench_${program} PRIVATE peers GTest::gtest benchmark::benchmark benchmark::benchmark_main)
     endif()
 endfunction()
 
