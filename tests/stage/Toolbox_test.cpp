@@ -46,6 +46,21 @@ protected:
                 return component.At("text").Text();
         return "";
     }
+    int TextsAtHands() // that show now
+    {
+        const auto count = [](auto& again, const JsonValue& node) -> int {
+            int found = node.At("name").Text().find("Text At Hand") != std::string::npos &&
+                        node.At("shown").Bool();
+            for (auto& child : node.At("children").List())
+                found += again(again, child);
+            return found;
+        };
+        int found = 0;
+        const JsonValue answer = stage.Do(R"({"do":"tree"})");
+        for (auto& root : answer.At("tree").List())
+            found += count(count, root);
+        return found;
+    }
     std::vector<std::string> Click() // what the toys say to it
     {
         Logged("");
@@ -160,4 +175,23 @@ TEST_F(Toolbox, ANoticeShowsForFiveSeconds)
     EXPECT_TRUE(Shown("TextOnController"));
     Frames(2, 0.1);
     EXPECT_FALSE(Shown("TextOnController"));
+}
+
+TEST_F(Toolbox, AMessageBoxTakesTheNoticeAwayAtOnce)
+{
+    Hand({{"tracked", true}, {"position", {-0.4, 1.2, 0.4}}}, "left");
+    Frames(2);
+    peer.Send({{{"cmd", "text_on_controller"}, {"name", "saved"}}, {}});
+    peer.Flush();
+    ASSERT_TRUE(FramesUntil([&] { return TextsAtHands() == 2; }));
+    peer.Send({{{"cmd", "text_on_controller"}, {"names", {"Title", "Words"}}}, {}});
+    peer.Flush();
+    // In frames so short that the notice can't end by itself.
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+    while (!Shown("MessageBoxDialog") && std::chrono::steady_clock::now() < end) {
+        EXPECT_EQ(TextsAtHands(), 2);
+        Frames(1, 0.001);
+    }
+    ASSERT_TRUE(Shown("MessageBoxDialog"));
+    EXPECT_EQ(TextsAtHands(), 0);
 }
