@@ -39,18 +39,22 @@ protected:
     static constexpr double FRAME = 1.0 / 64;
     static constexpr engine::Vector3 PLACE{0.2f, 1.2f, 0.4f};
 
-    ToolTest()
+    explicit ToolTest(bool all_icons = false) // the program's own, in place of the test's tool
     {
         using namespace engine;
         auto link = SceneObject::Create("Link");
         link->SetActive(false); // it is asked, but opens nothing
         SceneLoader::Register(link->Add<NetworkConn>());
-        auto root = SceneObject::Create("Toolbox");
-        auto icon = SceneObject::Create("Icon", root->transform);
-        icon->Add<GrayTool>()->toolName = "test";
-        tool = icon->Add<TestTool>();
-        toolbox = root->Add<ToolSelectionUI>();
-        toolbox->textHint = SceneObject::Create("Label", root->transform);
+        if (all_icons) {
+            toolbox = Instantiate(Resource<ToolSelectionUI>("ToolSelectionUI"));
+        } else {
+            auto root = SceneObject::Create("Toolbox");
+            auto icon = SceneObject::Create("Icon", root->transform);
+            icon->Add<GrayTool>()->toolName = "test";
+            tool = icon->Add<TestTool>();
+            toolbox = root->Add<ToolSelectionUI>();
+            toolbox->textHint = SceneObject::Create("Label", root->transform);
+        }
         SceneLoader::Register(toolbox);
         texts = Instantiate(Resource<TextOnController>("TextOnController"));
         TipAt(PLACE, 1);
@@ -59,7 +63,8 @@ protected:
         Frames(3, FRAME);
         toolbox->ActivateTools();
         Frames(2, FRAME);
-        tool->heard.clear();
+        if (tool)
+            tool->heard.clear();
     }
     std::vector<std::string> Heard() { return std::exchange(tool->heard, {}); }
 
