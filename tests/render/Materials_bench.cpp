@@ -80,4 +80,19 @@ void TreesOfTheSamePieces(benchmark::State& state)
 }
 BENCHMARK(TreesOfTheSamePieces)->Arg(100'000)->Arg(1'000'000)->Unit(benchmark::kMillisecond);
 
+// As a preparation does: all trees stay until the next round, so their memory is taken anew.
+void KeptTreesOfTheSamePieces(benchmark::State& state)
+{
+    AddRemoveFaces faces;
+    AddSquares(faces, state.range(0));
+    faces.mdata.Th_Prepare(faces);
+    std::vector<std::shared_ptr<const CollisionTree>> trees;
+    for (auto _ : state) {
+        trees.clear();
+        for (const auto& piece : faces.mdata.Pieces())
+            trees.push_back(CollisionTree::Build(piece.vertices, piece.indices));
+    }
+}
+BENCHMARK(KeptTreesOfTheSamePieces)->Arg(100'000)->Arg(1'000'000)->Unit(benchmark::kMillisecond);
+
 } // namespace
