@@ -123,4 +123,32 @@ TEST_F(Tools, ANewModelClosesTheKeypadOfTheLineThatItEnds)
         [&] { return stage.Ask(R"({"do":"tree"})").find(keypad) == std::string::npos; }));
 }
 
+TEST_F(Tools, AMessageInterruptsALineButDoesNotEndIt)
+{
+    Logged("");
+    Trigger(true);
+    Frames(72);
+    peer.Send({{{"cmd", "text_on_controller"}, {"names", {"A", "B"}}}, {}});
+    auto ok = [&] { return stage.Ask(R"({"do":"tree","root":"MessageBoxDialog"})"); };
+    ASSERT_TRUE(FramesUntil([&] { return ok().find("OKButton") != std::string::npos; }));
+    Trigger(false);
+    Frames(5);
+
+    const JsonValue box = ParseJson(ok());
+    const auto& center = FindNode(box, "OKButton").At("center").List();
+    Hand({{"position",
+           {center.at(0).Number(), center.at(1).Number() + 0.006, center.at(2).Number() - 0.062}}});
+    Frames(3);
+    Trigger(true);
+    Frames(3);
+    Trigger(false);
+    EXPECT_TRUE(FramesUntil([&] { return ok().find("OKButton") == std::string::npos; }));
+    Tip(0.5);
+    Frames(5);
+    EXPECT_THAT(Logged("toy pen: "), testing::ElementsAre("toy pen: start"));
+    Trigger(true);
+    Frames(2);
+    EXPECT_THAT(Logged("toy pen: "), testing::ElementsAre("toy pen: accept"));
+}
+
 } // namespace
