@@ -188,6 +188,23 @@ public:
                                               std::vector<bool> ignore_vertices);
     static void ShowAllGeometry();
 
+    // ── Copies of groups that a tool moves ──
+    struct Transfer {
+        int total_size_limit = 100000; // faces and edges; more are neither copied nor hidden
+        bool hide = true, mark = false;
+        bool force_hide = false;                                // also when there is no copy
+        std::shared_ptr<GroupGeometry> use_cube_if_too_complex; // its box stands in for the copy
+    };
+    // An object below the model, made from the template; none when there was too much to copy. What
+    // it shows comes a little later, and the originals vanish only then.
+    static engine::Ref<engine::SceneObject>
+    TransferTemporarilyAllContent(const std::vector<std::shared_ptr<GroupGeometry>>& groups,
+                                  engine::Ref<engine::MeshHolder> mesh_template,
+                                  const Transfer& how);
+    // The action runs on the main thread, in every case.
+    static void ExtractToNewMesh(AbstractGeometryList geometries, engine::MeshHolder& copy,
+                                 std::function<void()> back_in_main_thread = {});
+
     void FlashFlat(Controller& controller, const std::shared_ptr<IPick>& pick, engine::Color color);
 
     // ── This frame's state, for snapping ──
@@ -203,6 +220,8 @@ public:
     static bool& lock_temp_hidden(); // hidden geometry outlives the use
 
 private:
+    static void _HideTemporarily(Geometry& geometry, const AbstractGeometryList& geometries,
+                                 int mask); // under a read lock
     static void InitiateTracking(ToolBase& tool, Controller& controller);
     static void TrackMovements(const Controllers& controllers, ToolBase* tool);
     static void Hover(const Controllers& controllers);

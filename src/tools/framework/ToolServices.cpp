@@ -332,24 +332,29 @@ void ToolBase::HideTemporarily(const FaceEdgeList& definitions, int mask)
     const auto geometry = model().geometry;
     if (!geometry)
         return;
+    AbstractGeometryList chosen;
+    auto access = geometry->WaitReadAccess();
+    for (const auto& one : *access->CurrentGroup()->RenderedGeometries())
+        if (one && std::find(definitions.begin(), definitions.end(),
+                             one->GetFaceEdgeDefinition()) != definitions.end())
+            chosen.push_back(one);
+    _HideTemporarily(*geometry, chosen, mask);
+}
+
+void ToolBase::_HideTemporarily(Geometry& geometry, const AbstractGeometryList& geometries,
+                                int mask)
+{
     AbstractGeometryList changed;
-    {
-        auto access = geometry->WaitReadAccess();
-        for (const auto& one : *access->CurrentGroup()->RenderedGeometries()) {
-            if (!one || (one->hidden_flag & mask) == mask)
-                continue;
-            const auto definition = one->GetFaceEdgeDefinition();
-            if (std::find(definitions.begin(), definitions.end(), definition) == definitions.end())
-                continue;
+    for (const auto& one : geometries)
+        if (one && (one->hidden_flag & mask) != mask) {
             one->hidden_flag |= uint8_t(mask);
             changed.push_back(one);
         }
-    }
     if (changed.empty())
         return;
     services->temp_hidden.insert(services->temp_hidden.end(), changed.begin(), changed.end());
     if (mask & AbstractGeometry::HIDDEN)
-        geometry->bkgnd_thread->RHideTemporarily(std::move(changed));
+        geometry.bkgnd_thread->RHideTemporarily(std::move(changed));
 }
 
 void ToolBase::HideTemporarilyIgnoreVertices(const FaceEdgeDefinition& definition,
