@@ -46,6 +46,7 @@ void Selection::Setup()
 
 void Selection::ModelBegins()
 {
+    current_group_bounds.reset();
     // Picks and answers hold on to faces, and so to the whole model that they are of.
     ClearSelection();
     ClearInputPoints();
@@ -61,6 +62,7 @@ void Selection::UpdateComplete(bool orient_anim_only)
 {
     if (!orient_anim_only)
         ClearSelection();
+    current_group_bounds.reset();
     NewClosestFinder::ClearCache();
     LaserFinder::ClearCache();
     NearbyVertices::ClearCache();

@@ -39,6 +39,8 @@ public:
     // ── The set ──
     VersionedList<Pick> currently_selected;      // in the order of selecting
     IdentityToken version_selection_in_sketchup; // of the list that the desktop knows
+    // Of the opened group, in its own coordinates; forgotten after each update.
+    std::optional<BkgndThread::Compute<std::optional<engine::Bounds>>> current_group_bounds;
     bool HasSelection() const { return currently_selected.Count() > 0; }
     int GetSelectedIndex(const Select& check) const; // or -1
     bool IsSelected(const Select& check) const;

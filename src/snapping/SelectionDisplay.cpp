@@ -69,6 +69,38 @@ void SnappingTool::UpdateSelectionDisplay(Color color)
     display->last_selection_version = selected.Version();
 }
 
+void SnappingTool::OverlayOpenedGroup()
+{
+    constexpr float EXPAND = 0.21f; // metres on each side
+    auto& computed = Selection::Current().current_group_bounds;
+    const auto geometry = Selection::geometry();
+    if (!geometry || geometry->CurrentGroupIsTopLevel()) {
+        computed.reset();
+        return;
+    }
+    const Model& model = *Selection::GetModel();
+    if (!computed)
+        computed.emplace([geometry, to_group = model.edit_transform_f_inv] {
+            auto access = geometry->TryReadAccess();
+            return access ? std::optional(
+                                access->GetLocalBoundsTransformed(*access->CurrentCDef(), to_group))
+                          : std::nullopt;
+        });
+    const auto answer = computed->TryGetAnswer();
+    if (!answer)
+        return;
+    if (!*answer) { // the model was busy
+        computed.reset();
+        return;
+    }
+    Bounds bounds = **answer;
+    if (glm::dot(bounds.extents, bounds.extents) < 1e-10f)
+        return;
+    bounds.extents += Vector3(EXPAND);
+    OverlayBoxEdges(NotAlignedBounds(bounds, model.edit_transform_f),
+                    Selection::Current().looks.groupBoundingBoxMaterial, THIN_LINE, true);
+}
+
 void SnappingTool::SendSelectionUpdateToSketchup()
 {
     Selection& selection = Selection::Current();

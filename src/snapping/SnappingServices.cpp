@@ -35,6 +35,8 @@ public:
                                            Selection::Current().inputPointFromTapeMeasurePrefab);
     }
 
+    void OverlayOpenedGroup() override { SnappingTool::OverlayOpenedGroup(); }
+
     void UpdateSelectionDisplay(Color color, bool tool_in_use) override
     {
         SnappingTool::UpdateSelectionDisplay(color);

@@ -111,6 +111,7 @@ public:
     static OverlayList* GetSelectionOverlays();              // none: nothing is shown
     static IdentityToken selection_overlays_tag(); // another one after each change of them
     static void SendSelectionUpdateToSketchup();
+    static void OverlayOpenedGroup(); // the box around it, unless that is the whole model
 
 protected:
     // The pointer of this tool's icon; its object stands for the undo step as well.

@@ -126,6 +126,30 @@ TEST_F(SnapTest, TakesTheDesktopsSelectionAndSendsItBackOnlyForEdits)
     EXPECT_EQ(selection().PickMessages({}).size(), 1u);
 }
 
+TEST_F(SnapTest, TheOpenedGroupHasABoxAroundIt)
+{
+    Load(BoxWithGroup());
+    const auto look = Selection::Current().looks.groupBoundingBoxMaterial;
+    auto edges = [&] {
+        std::vector<Vector3> ends;
+        for (auto& overlay : OverlayDrawing::GetOverlays()->EnumActiveOverlays())
+            if (auto renderer = overlay->object->Get<Renderer>();
+                renderer && renderer->materials.at(0) == look)
+                for (const Vector3& end : overlay->object->Get<MeshHolder>()->mesh->vertices)
+                    ends.push_back(end);
+        return ends;
+    };
+    EXPECT_TRUE(edges().empty());
+    const auto group = Root().geometry->topggeom->children.at(0);
+    Root().geometry->bkgnd_thread->RNativeOpenGroup(group, {});
+    ASSERT_TRUE(FramesUntil([&] { return edges().size() == 24; }));
+    const float side = 2 + 2 * 0.21f; // a cube of two metres
+    const auto ends = edges();
+    EXPECT_NEAR(glm::distance(ends.at(0), ends.at(1)), side, 0.01f);
+    Root().geometry->bkgnd_thread->RNativeCloseGroup(1);
+    EXPECT_TRUE(FramesUntil([&] { return edges().empty(); }));
+}
+
 TEST_F(SnapTest, StepsOfLengthsFollowTheScale)
 {
     using Format = Model::LengthFormat;

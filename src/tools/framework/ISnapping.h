@@ -22,6 +22,7 @@ public:
     virtual void AddOtherInputPointsForHover(Controller& idle_ctrl,
                                              const std::shared_ptr<IPick>& pick) = 0;
     virtual void AddOverlayExplicitGuidePoint() = 0; // of the tape measure, if there is one
+    virtual void OverlayOpenedGroup() = 0;           // the box around it, unless that is the model
     // At the end of each frame: shows the selection if it has changed, and tells the desktop once
     // no tool is in use.
     virtual void UpdateSelectionDisplay(engine::Color color, bool tool_in_use) = 0;

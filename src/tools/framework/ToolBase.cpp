@@ -173,6 +173,7 @@ void ToolBase::ControllersUpdate(const Controllers& controllers)
     ToolPopupMenu::ClearHoverSelections();
     for (auto& controller : controllers)
         CustomHint(*controller, "", true);
+    WithSnapping([](ISnapping& snapping) { snapping.OverlayOpenedGroup(); });
     s.section_plane_pointer.reset();
     s.called_custom_hint_and_input_point = 0;
 
