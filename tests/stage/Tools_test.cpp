@@ -151,4 +151,19 @@ TEST_F(Tools, AMessageInterruptsALineButDoesNotEndIt)
     EXPECT_THAT(Logged("toy pen: "), testing::ElementsAre("toy pen: accept"));
 }
 
+TEST_F(Tools, WorkWithoutErrorsInBothHands)
+{
+    Errors();
+    for (int i = 0; i < 50; ++i) {
+        const double x = 0.3 + 0.2 * std::sin(i), y = 1.25 + 0.1 * std::cos(0.7 * i);
+        for (const char* hand : {"left", "right"})
+            Hand({{"tracked", i % 17 != 0},
+                  {"position", {hand[0] == 'l' ? -x : x, y, 0.35}},
+                  {"trigger", (i + hand[0]) / 3 % 2}},
+                 hand);
+        Frames(20);
+    }
+    EXPECT_THAT(Errors(), testing::IsEmpty());
+}
+
 } // namespace
