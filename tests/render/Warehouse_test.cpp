@@ -1,4 +1,5 @@
 #include "engine/physics/Physics.h"
+#include "engine/scene/Life.h"
 #include "render/CustomSceneData.h"
 #include "render/CustomWarehouse.h"
 #include "render/LargeSketchPiece.h"
@@ -258,6 +259,19 @@ TEST_F(CustomScene, WhatIsNoSceneLeavesRoomAndLight)
     Send("random bytes", "\x01\x02");
     Frames(8);
     EXPECT_TRUE(Logged("Failed to load AssetBundle!"));
+    EXPECT_TRUE(lighting->ActiveSelf());
+    EXPECT_FALSE(CustomSceneData::custom_scene_ready());
+}
+
+TEST_F(CustomScene, ThatCannotBeBuiltLeavesRoomAndLight)
+{
+    Send(Bundle("Garden", "Wall"), Bundle("Shared", "Nothing"));
+    for (int i = 0; i < 8; ++i) { // it was read well, and then something goes wrong
+        Frames(1);
+        engine::inner::ReplaceSceneBuilder("Garden",
+                                           [](Scene&) { throw std::runtime_error("too dry"); });
+    }
+    EXPECT_TRUE(Logged("Failed to load the new scene! (too dry)"));
     EXPECT_TRUE(lighting->ActiveSelf());
     EXPECT_FALSE(CustomSceneData::custom_scene_ready());
 }
