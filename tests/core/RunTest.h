@@ -22,6 +22,7 @@ protected:
         static int number = 0;
         folder = std::filesystem::temp_directory_path() /
                  ("quorvane-test-" + std::to_string(getpid()) + "-" + std::to_string(++number));
+        std::filesystem::remove_all(folder); // of an earlier process with this number
         engine::UseFolders(folder / "data", folder / "documents");
         engine::Preferences::Reload();
     }
