@@ -8,9 +8,9 @@
 #include "model/Model.h"
 #include "render/CustomWarehouse.h"
 #include "render/TableauChanger.h"
-#include "snapping/SnappingServices.h"
 #include "tools/framework/ToolBase.h"
 #include "tools/framework/ToolRoom.h"
+#include "tools/snapping/SnappingServices.h"
 
 using namespace engine;
 

@@ -2,7 +2,7 @@
 // The line tool. Each accepted line begins the next one, until a face closes, a line runs along an
 // edge that is there, or the person ends on the point where the line began.
 
-#include "snapping/SnappingTool.h"
+#include "tools/snapping/SnappingTool.h"
 #include "wire/KApplyGeometry.h"
 
 class T_Pencil : public SnappingTool {

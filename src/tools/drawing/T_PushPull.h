@@ -2,7 +2,7 @@
 // Moves a face of the opened group along its normal. The desktop makes the edit; while the hand
 // drags, overlays show what it will make.
 
-#include "snapping/SnappingTool.h"
+#include "tools/snapping/SnappingTool.h"
 #include "wire/KApplyGeometry.h"
 
 class T_PushPull : public SnappingTool {

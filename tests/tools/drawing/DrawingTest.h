@@ -3,7 +3,7 @@
 
 #include <thread>
 
-#include "snapping/SnapTest.h"
+#include "tools/snapping/SnapTest.h"
 
 template <class Tool>
 class DrawingTest : public SnapTest {

@@ -1,0 +1,32 @@
+#pragma once
+// Tells for each hand what it snaps to, without ever making a frame wait: each question starts a
+// search in the background and is answered by the last search that has ended. That answer is built
+// anew where the hand is now, so the point follows the hand between two searches.
+
+#include <functional>
+
+#include "tools/snapping/GeometrySearch.h"
+#include "tools/snapping/Picks.h"
+
+class Controller;
+
+struct NewClosestFinder {
+    static constexpr double MAX_AGE_ANSWER = 0.667; // seconds
+
+    // Never none. Publish `iv` once for each change: another table starts a search of its own.
+    static Picks::Pick FindClosest(const Controller& ctrl, const Vector3d& position, int ignore,
+                                   const std::shared_ptr<const IgnoreVertexTable>& iv = {});
+    static void ClearCache(); // the model has changed
+
+    // Of an edge that was picked without them. Waits for the geometry.
+    static void CompleteEdgeFEGeoms(Geometry& geometry, Picks::SelectAlongEdge& sel);
+};
+
+// At once, for tools that hold the geometry anyway: the nearest face or edge itself, or none.
+struct ClosestFinder {
+    using FaceFilterDelegate = std::function<bool(const FaceGeometry&)>; // false: not this one
+
+    static std::shared_ptr<AbstractGeometry>
+    SearchClosestGeometry(const Geometry::BVHAccess& access, engine::Vector3 position, int ignore,
+                          const FaceFilterDelegate& face_filter = {});
+};

@@ -1,0 +1,124 @@
+// Keeps the world in step with the selection: its overlays, and the desktop's own selection.
+
+#include "link/NetworkConn.h"
+#include "tools/overlays/OverlayList.h"
+#include "tools/snapping/SelectionRecord.h"
+#include "tools/snapping/SnappingTool.h"
+#include "wire/KApplyGeometry.h"
+
+using namespace engine;
+
+namespace {
+
+struct Display {
+    std::unique_ptr<OverlayList> selection_overlays; // none: nothing is shown
+    Color last_selection_color{0, 0, 0, 0};          // what they were built from
+    IdentityToken last_selection_version;
+    IdentityToken selection_overlays_tag; // another one after each change of the overlays
+};
+RunState<Display> display;
+
+float Difference2(Color a, Color b)
+{
+    const Vector4 difference(a.r - b.r, a.g - b.g, a.b - b.b, a.a - b.a);
+    return glm::dot(difference, difference);
+}
+
+constexpr float SAME_COLOR2 = 1e-10f;
+
+} // namespace
+
+OverlayList* SnappingTool::GetSelectionOverlays()
+{
+    return display->selection_overlays.get();
+}
+
+IdentityToken SnappingTool::selection_overlays_tag()
+{
+    return display->selection_overlays_tag;
+}
+
+void SnappingTool::UpdateSelectionDisplay(Color color)
+{
+    const auto& selected = Selection::Current().currently_selected;
+    if (selected.Version() == display->last_selection_version &&
+        Difference2(color, display->last_selection_color) < SAME_COLOR2)
+        return;
+    auto& overlays = display->selection_overlays;
+    if (selected.Count() == 0 || Difference2(color, {0, 0, 0, 0}) < SAME_COLOR2) {
+        if (overlays)
+            display->selection_overlays_tag = IdentityToken::New();
+        overlays = nullptr;
+    } else {
+        const auto geometry = Selection::geometry();
+        if (!geometry)
+            return;
+        auto access = geometry->TryReadAccess();
+        if (!access)
+            return; // asked again in the next frame
+        if (!overlays)
+            overlays = std::make_unique<OverlayList>("Selection");
+        DrawInto draw_into(overlays);
+        Select::InstancedSelection locked{Selection::LOCKED_GROUP_COLOR, {}, {}, {}};
+        Select::InstancedSelection free{color, {}, {}, {}};
+        for (const Pick& pick : selected)
+            pick->FlashSelection(pick->IsLocked() ? locked : free);
+        display->selection_overlays_tag = IdentityToken::New();
+    }
+    display->last_selection_color = color;
+    display->last_selection_version = selected.Version();
+}
+
+void SnappingTool::OverlayOpenedGroup()
+{
+    constexpr float EXPAND = 0.21f; // metres on each side
+    auto& computed = Selection::Current().current_group_bounds;
+    const auto geometry = Selection::geometry();
+    if (!geometry || geometry->CurrentGroupIsTopLevel()) {
+        computed.reset();
+        return;
+    }
+    const Model& model = *Selection::GetModel();
+    if (!computed)
+        computed.emplace([geometry, to_group = model.edit_transform_f_inv] {
+            auto access = geometry->TryReadAccess();
+            return access ? std::optional(
+                                access->GetLocalBoundsTransformed(*access->CurrentCDef(), to_group))
+                          : std::nullopt;
+        });
+    const auto answer = computed->TryGetAnswer();
+    if (!answer)
+        return;
+    if (!*answer) { // the model was busy
+        computed.reset();
+        return;
+    }
+    Bounds bounds = **answer;
+    if (glm::dot(bounds.extents, bounds.extents) < 1e-10f)
+        return;
+    bounds.extents += Vector3(EXPAND);
+    OverlayBoxEdges(NotAlignedBounds(bounds, model.edit_transform_f),
+                    Selection::Current().looks.groupBoundingBoxMaterial, THIN_LINE, true);
+}
+
+void SnappingTool::SendSelectionUpdateToSketchup()
+{
+    Selection& selection = Selection::Current();
+    const auto& selected = selection.currently_selected;
+    if (selected.Version() == selection.version_selection_in_sketchup)
+        return;
+    selection.version_selection_in_sketchup = selected.Version();
+    const auto hub = SceneLoader::Get<NetworkConn>();
+    const auto geometry = Selection::geometry();
+    if (!geometry || hub->OpenGroupsNatively())
+        return;
+    auto record = NewRecord<KSelection>();
+    std::vector<Vector3d> points;
+    {
+        auto access = geometry->WaitReadAccess(); // the ids are the model's
+        for (const Pick& pick : selected)
+            pick->PushUpdate(record->id_list, points);
+    }
+    record->v = KApplyGeometry::Vec3a(points);
+    hub->ExecuteOperations({record}, false);
+}

@@ -1,0 +1,221 @@
+#pragma once
+// The main scene as far up as the tools, two hands whose every reading a test sets, and a scripted
+// desktop at the other end of a socket pair. The model stands at the world's origin in its own
+// size, so the room's and the model's coordinates agree.
+
+#include <chrono>
+
+#include <sys/socket.h>
+
+#include "core/Offered.h"
+#include "core/StartupSteps.h"
+#include "engine/frame/Drive.h"
+#include "engine/frame/Frame.h"
+#include "engine/gpu/Camera.h"
+#include "engine/platform/Net.h"
+#include "geometry/GeomBkgndThread.h"
+#include "geometry/ModelTest.h"
+#include "link/IUserSide.h"
+#include "link/NetworkConn.h"
+#include "peers/Models.h"
+#include "peers/Peer.h"
+#include "tools/framework/ToolRoom.h"
+#include "tools/framework/ToolSelectionUI.h"
+#include "tools/snapping/SnappingTool.h"
+#include "vrui/HandsTest.h"
+#include "wire/SocketBinaryConnection.h"
+
+// A test program says once: ENGINE_SCENE("Scene 1", BuildSnapTestScene)
+inline void BuildSnapTestScene()
+{
+    using namespace engine;
+    SceneObject::Create("SceneLoader")->Add<SceneLoader>()->resourcePaths = {
+        "model", "core", "render", "link", "tools/overlays", "tools/snapping"};
+    SceneObject::Create("Static Geometry");
+    auto sun =
+        SceneObject::Create("Directional Light", SceneObject::Create("Static Lighting")->transform);
+    sun->Add<Light>();
+    auto head = SceneObject::Create("Head");
+    head->tag = "MainCamera";
+    head->Add<Camera>();
+    head->transform->SetPosition({0, 1.6f, 0});
+}
+
+// A cube twice as large at x = 2, as a group with the id 7, beside the usual one.
+inline peers::Model BoxWithGroup(bool locked = false)
+{
+    peers::ModelWriter writer;
+    writer.clear_values = {0, 0, 1, 0};
+    auto& top = writer.AddDefinition("top").content;
+    auto& inner = writer.AddDefinition("inner");
+    const peers::Point a{0, 0, 0}, b{1, 0, 0}, c{1, 1, 0}, d{0, 1, 0};
+    const peers::Point e{0, 0, 1}, f{1, 0, 1}, g{1, 1, 1}, h{0, 1, 1};
+    for (const peers::Loop& side :
+         {peers::Loop{d, c, b, a}, peers::Loop{e, f, g, h}, peers::Loop{a, b, f, e},
+          peers::Loop{b, c, g, f}, peers::Loop{c, d, h, g}, peers::Loop{d, a, e, h}})
+        inner.content.AddPolygon({side});
+    top.next_id = 7;
+    peers::GroupLook look;
+    look.locked = locked;
+    top.AddGroup(inner.id, peers::Placement::At({2, 0, 0}, 0, 2), look);
+    top.next_id = 30;
+    top.AddEdge({0, 0, 0}, {0, 0, 0}); // without length
+    return writer.Finish();
+}
+
+struct SnapTestRooms : IUserSide, IStartupSteps {
+    std::function<void()> make_toolbox;
+
+    engine::Ref<engine::Transform> Head() const override
+    {
+        return SceneLoader::FindObjectByName("Head")->transform;
+    }
+    std::vector<UserHand> Hands() const override { return {}; }
+    void OpenMessageBox(const MessageBoxRequest&) override {}
+    bool IsMessageBoxVisible() const override { return false; }
+    void ShowTouchDialogHint(bool) override {}
+    void RefreshSettingsDialog() override {}
+    void CloseCloudModelDialog() override {}
+    bool AutoShowCloudModel() override { return true; }
+
+    engine::Ref<engine::Transform> HeadTransform() override { return Head(); }
+    engine::Ref<engine::SceneObject> InitializeWarehouse() override
+    {
+        return SceneLoader::FindObjectByName("Static Geometry");
+    }
+    void RegisterPrefabs(engine::Ref<engine::Object>, const std::string&) override {}
+    void RegisterDone() override {}
+    engine::Ref<engine::Transform> ModelRoot() override
+    {
+        return SceneLoader::Get<Model>()->transform;
+    }
+    void ShowOnlyInWarehouse(engine::Ref<engine::SceneObject>) override {}
+    void InitializeTools() override { make_toolbox(); }
+    void EnterWarehouse() override {}
+};
+
+class SnapTest : public RunTest {
+protected:
+    void SetUp() override // so that the toolbox gets the tools of a derived fixture
+    {
+        using namespace engine;
+        rooms.make_toolbox = [this] { MakeToolbox(); };
+        Offer<IUserSide>(&rooms);
+        Offer<IStartupSteps>(&rooms);
+        Settings::Put("port", std::to_string(TcpListener::OpenEarly(0)));
+        Scenes::Load("Scene 1");
+        Frames(4);
+    }
+    void TearDown() override { EXPECT_EQ(log.Exceptions(), std::vector<std::string>()); }
+    ~SnapTest() override
+    {
+        using namespace engine;
+        for (int i = Scenes::Count(); i-- > 0;)
+            Scenes::Unload(Scenes::At(i));
+        Frame::Step(0);
+    }
+
+    // ── The scene ──
+    virtual void AddTools(engine::SceneObject&) {} // on the one icon of the toolbox
+    Selection& selection() { return Selection::Current(); }
+    Model& Root() { return *SceneLoader::Get<Model>(); }
+    NetworkConn& Hub() { return *SceneLoader::Get<NetworkConn>(); }
+
+    void Frames(int count)
+    {
+        for (int i = 0; i < count; i++) {
+            engine::Frame::Step(1 / 72.0);
+            Pelmora::_OnNewPosesApplied();
+        }
+    }
+    // Also waits for the searches, so that the next frame has their answer.
+    void SettledFrames(int count)
+    {
+        for (int i = 0; i < count; i++) {
+            Frames(1);
+            ASSERT_TRUE(engine::inner::WaitUntilIdle(60));
+        }
+    }
+    bool FramesUntil(const std::function<bool()>& holds)
+    {
+        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10);
+        while (!holds()) {
+            if (std::chrono::steady_clock::now() > end)
+                return false;
+            Frames(1);
+        }
+        return true;
+    }
+
+    // ── The desktop ──
+    void Load(const peers::Model& model)
+    {
+        if (!connected) {
+            int ends[2];
+            ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends), 0);
+            peer.Use(ends[0]);
+            Hub().AcceptedCloudConnection(
+                std::make_shared<SocketBinaryConnection>(
+                    std::make_unique<engine::TcpSocket>(engine::SocketHandle(ends[1]))),
+                nullptr, true);
+            connected = true;
+        }
+        const auto before = Root().geometry;
+        peer.SendModel(model);
+        ASSERT_TRUE(FramesUntil([&] {
+            return Root().geometry != before && Root().geometry->textures_complete &&
+                   Hub().model_is_updating == false;
+        }));
+        PlaceModel(1);
+        SettledFrames(2);
+    }
+    void PlaceModel(float scale)
+    {
+        Root().transform->SetLocalPosition({0, 0, 0});
+        Root().transform->SetLocalRotation({1, 0, 0, 0});
+        Root().transform->SetLocalScale(engine::Vector3(scale));
+        SnappingTool::ChangedTopLevelScalePositionRotation(false);
+    }
+
+    // ── The hands ──
+    TestHand& left() { return manager->hands[0]; }
+    TestHand& right() { return manager->hands[1]; }
+    Controller& Hand(int index = 1) { return *Controller::GetController(index); }
+    void MoveTo(Vector3d place, int index = 1) // its tip
+    {
+        manager->objects[index]->transform->SetPosition(engine::Vector3(place));
+    }
+    void Trigger(bool pressed, int index = 1)
+    {
+        manager->hands[index].raw.trigger_pressed = pressed;
+        manager->hands[index].raw.trigger_variable_pressure = pressed;
+    }
+    Selection::Pick PickAt(Vector3d place, int ignore = 0x50) // the search's answer
+    {
+        SnappingTool::FindClosest(Hand(), ignore, place);
+        EXPECT_TRUE(engine::inner::WaitUntilIdle(60));
+        return SnappingTool::FindClosest(Hand(), ignore, place);
+    }
+
+    LogNotes log;
+    TestManager* manager = nullptr;
+    SnapTestRooms rooms;
+    peers::Peer peer;
+
+private:
+    void MakeToolbox()
+    {
+        auto made = std::make_unique<TestManager>();
+        manager = made.get();
+        Pelmora::_UseManager(std::move(made));
+        left().tracked = false;
+        auto toolbox = engine::SceneObject::Create("Toolbox");
+        auto icon = engine::SceneObject::Create("Icon", toolbox->transform);
+        icon->Add<GrayTool>()->toolPrefab = selection().tinySpherePrefab;
+        AddTools(*icon);
+        SceneLoader::Register(toolbox->Add<ToolSelectionUI>());
+        OfferToolRoom();
+        ToolBase::InitializeAfterLoading();
+    }
+    bool connected = false;
+};
