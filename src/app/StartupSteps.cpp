@@ -1,6 +1,6 @@
 #include "app/StartupSteps.h"
 
-#include "app/NotYet.h"
+#include "core/NotYet.h"
 #include "core/Offered.h"
 #include "core/SceneLoader.h"
 #include "core/StartupSteps.h"

@@ -1,6 +1,6 @@
 #include "model/NotYet.h"
 
-#include "engine/frame/Log.h"
+#include "core/NotYet.h"
 #include "engine/frame/Task.h"
 #include "model/Model.h"
 #include "render/TableauChanger.h"
@@ -19,8 +19,7 @@ Task Leave(double after_seconds)
 
 void LeaveWarehouseWithoutFading(Model& model, float after_seconds)
 {
-    static std::once_flag said;
-    std::call_once(said, [] { Log::Warning("Nothing fades yet when the model leaves the room"); });
+    NotYet("fading when the model leaves the room");
     constexpr double SAFELY_BLACK = 0.01;
     StartTask(Ref<Component>(&model), Leave(double(after_seconds) + SAFELY_BLACK));
 }
