@@ -1,0 +1,43 @@
+#include "tools/selecting/PickedItems.h"
+
+#include "tools/snapping/Selection.h"
+
+PickedItems PickedItems::OfSelection()
+{
+    PickedItems items;
+    for (const Picks::Pick& one : Selection::Current().currently_selected) {
+        if (auto edge = dynamic_cast<const Selection::SelectAlongEdge*>(one.get()))
+            items.edges.insert(edge->AsEdge());
+        else if (auto on_face = dynamic_cast<const Selection::SelectOnFace*>(one.get())) {
+            if (on_face->face)
+                items.faces.insert(on_face->face);
+        } else if (auto group = dynamic_cast<const Selection::SelectGroup*>(one.get())) {
+            if (group->topggeom)
+                items.groups.insert(group->topggeom);
+        }
+    }
+    return items;
+}
+
+bool PickedItems::SameAs(const PickedItems& other) const
+{
+    auto same = [](const auto& a, const auto& b) {
+        return a.size() == b.size() &&
+               std::all_of(a.begin(), a.end(), [&](const auto& one) { return b.contains(one); });
+    };
+    return same(faces, other.faces) && same(edges, other.edges) && same(groups, other.groups);
+}
+
+void PickedItems::Select(const PickedItems& except) const
+{
+    Selection& selection = Selection::Current();
+    for (const SymEdge& edge : edges)
+        if (!except.edges.contains(edge))
+            selection.AddToSelection(edge.v1, edge.v2);
+    for (const auto& face : faces)
+        if (!except.faces.contains(face))
+            selection.AddToSelection(face);
+    for (const auto& group : groups)
+        if (!except.groups.contains(group))
+            selection.AddToSelection(group);
+}
