@@ -19,6 +19,8 @@ endfunction()
 
 function(room name)
     cmake_parse_arguments(ROOM "" "" "NEEDS" ${ARGN})
+    string(JOIN " " line ${name} ${ROOM_NEEDS})
+    set_property(GLOBAL APPEND_STRING PROPERTY FLOOR_PLAN "${line}\n") # for tests/style/rooms.py
     file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/src/${name}/*.cpp)
     list(FILTER sources EXCLUDE REGEX "/main[^/]*\\.cpp$")
     room_library(${name} library)
@@ -83,6 +85,11 @@ endfunction()
 
 # tests/ mirrors the rooms; the engine has a test program for each of its folders.
 function(room_tests)
+    get_property(floor_plan GLOBAL PROPERTY FLOOR_PLAN)
+    file(WRITE ${CMAKE_BINARY_DIR}/rooms.txt ${floor_plan})
+    add_test(NAME style.rooms WORKING_DIRECTORY ${CMAKE_SOURCE_DIR}
+        COMMAND python3 tests/style/rooms.py ${CMAKE_BINARY_DIR}/rooms.txt)
+
     include(GoogleTest)
     get_property(rooms GLOBAL PROPERTY ROOMS)
     foreach(name ${rooms})
