@@ -2,7 +2,7 @@
 // The base of all tools whose point snaps. In each frame such a tool asks for what its hand is at,
 // lets it line up, and draws what it found:
 //
-//     auto closest = FindClosest(ctrl, 0x50);
+//     auto closest = FindClosest(ctrl, SnapCodes::ACCEPT_REFERENTIAL | SnapCodes::ACCEPT_ANYGROUP);
 //     AutoAdjust(closest, {.hovering = true, .follow_ctrl = &ctrl});
 //     CustomHintAndInputPoint(ctrl, closest, "line" + closest->GetText(" from "));
 //
