@@ -151,7 +151,9 @@ Options::Options()
       snap_round_distance(Flag("unity_snap_round_distance", true, true, On::AboveZero)),
       remember_location(Flag("unity_remember_location", false, false, On::AboveZero)),
       ctrl_tooltips(Flag("unity_controller_tooltips", true, true, On::AboveZero)),
-      ctrl_model_number(Int("unity_force_controller_model", 0))
+      ctrl_model_number(Int("unity_force_controller_model", 0)), scene_rotate_world([] {
+          return MessageBox::ReadRegistry("unity_scene_rotate_world", "1") == "1";
+      })
 {
 }
 
@@ -258,6 +260,12 @@ bool GetWalkThroughWallsOption()
 {
     return ContinuousMovementFlags() & 2;
 }
+void SetContinuousMovementOption(bool on)
+{
+    const int flags = (ContinuousMovementFlags() & ~1) | int(on);
+    current->continuous_movement.Set(flags);
+    MessageBox::WriteRegistryLazy("unity_continuous_movement", NumberText(flags));
+}
 int GetJoystickTurnAngleOption()
 {
     return current->joystick_turn_angle();
@@ -287,4 +295,8 @@ bool GetCtrlTooltipsOption()
 int GetCtrlModelNumberOption()
 {
     return current->ctrl_model_number();
+}
+bool GetOptionRotateWorld()
+{
+    return current->scene_rotate_world();
 }

@@ -86,13 +86,15 @@ bool GetRestrictScaleOrRotateOption();
 bool GetOpenGroupsNativelyOption();
 bool GetContinuousMovementOption();
 bool GetWalkThroughWallsOption();
-int GetJoystickTurnAngleOption(); // degrees
+void SetContinuousMovementOption(bool on); // also writes the preference, lazily
+int GetJoystickTurnAngleOption();          // degrees
 int GetSnapScaleMm();
 double GetSnapScale(); // metres
 bool GetSnapRoundDistanceOption();
 bool GetRememberLocationOption();
 bool GetCtrlTooltipsOption();
 int GetCtrlModelNumberOption(); // 0: the device's own
+bool GetOptionRotateWorld();    // a scene turns the model to where the person looks
 
 // Continuous movement makes some people sick. So who has never chosen gets it together with a word
 // of advice, except in the tutorial, where it is off. `settings` offers this.
@@ -124,6 +126,7 @@ struct Options {
     Option<int> joystick_turn_angle, snap_scale_mm;
     Option<bool> snap_round_distance, remember_location, ctrl_tooltips;
     Option<int> ctrl_model_number;
+    Option<bool> scene_rotate_world;
 
     Options();
     static Options& Current();

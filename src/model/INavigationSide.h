@@ -24,7 +24,14 @@ public:
     virtual void TeleportTo(const Model::Scene& scene) = 0;
     // Turns black within that time, then shows the model outside.
     virtual void TeleportOutOfWarehouse(float fadeout_time) = 0;
-    // The model's root goes there. Doesn't call other people along.
+    virtual void
+    TeleportOutOfWarehouseNow() = 0; // if the room shows, and nothing else is under way
+    // The model's root goes there; then other people of a session are called along, if they are to.
     virtual void TeleportRegular(engine::Vector3 position, float yaw, float scale) = 0;
     virtual void TeleportBackToWarehouse() = 0; // at once, without fading
+
+    // Onto the side that the head faces, or upright again; what is at `center` stays there.
+    virtual void TiltOrUntiltModel(engine::Vector3 center) = 0;
+    virtual bool ModelIsStraightUp() const = 0;
+    virtual bool AnyGripButtonPressed() const = 0; // a hand holds the model
 };
