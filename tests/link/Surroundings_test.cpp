@@ -30,6 +30,10 @@ struct Navigation : INavigationSide {
         moves.push_back(Text(p.x) + " " + Text(p.z) + " " + Text(yaw) + " " + Text(scale));
     }
     void TeleportBackToWarehouse() override {}
+    void TeleportOutOfWarehouseNow() override {}
+    void TiltOrUntiltModel(Vector3) override {}
+    bool ModelIsStraightUp() const override { return true; }
+    bool AnyGripButtonPressed() const override { return false; }
     static std::string Text(float number) { return NumberText(number); }
 };
 
