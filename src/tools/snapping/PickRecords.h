@@ -21,7 +21,18 @@ struct KPickEdge : KBase { // names the edge, not a direction
     std::string cmd = "edit_pick_edge";
     std::vector<double> v1, v2;
 };
+struct KPickNewEdge : KBase { // drawn first, if there is none between the two
+    std::string cmd = "edit_pick_new_edge";
+    std::vector<double> v1, v2;
+};
+struct KMove : KBase { // what was picked
+    std::string cmd = "edit_move";
+    int copy = 0;              // so many copies, each one step further; 0: itself
+    std::vector<double> delta; // one step: a vector, or a matrix of 16 numbers
+};
 BOOST_DESCRIBE_STRUCT(KPickFace, (KBase), (cmd, id))
 BOOST_DESCRIBE_STRUCT(KPickVertices, (KBase), (cmd, id, v_list))
 BOOST_DESCRIBE_STRUCT(KPickGroup, (KBase), (cmd, id))
 BOOST_DESCRIBE_STRUCT(KPickEdge, (KBase), (cmd, v1, v2))
+BOOST_DESCRIBE_STRUCT(KPickNewEdge, (KBase), (cmd, v1, v2))
+BOOST_DESCRIBE_STRUCT(KMove, (KBase), (cmd, copy, delta))
