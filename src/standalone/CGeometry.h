@@ -1,0 +1,53 @@
+#pragma once
+// What a local model needs beyond its geometry: the steps that can be undone and redone, the table
+// of materials as records, and the note strokes. It belongs to the model's geometry.
+
+#include <array>
+#include <atomic>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "geometry/Geometry.h"
+#include "standalone/Transaction.h"
+#include "wire/QCommand.h"
+
+// One material, as its records say it, in the order of the model's table. Copies share the picture.
+struct CMat {
+    std::string name;                         // empty: a place never filled
+    std::shared_ptr<const QMaterialDef> qdef; // none: never defined
+    std::shared_ptr<const QCommand> texture;  // its "texture" record; none: no picture
+};
+
+class CGeometry final : public ICGeometry {
+public:
+    explicit CGeometry(std::weak_ptr<Geometry> geometry) : geometry(std::move(geometry)) {}
+    const std::weak_ptr<Geometry> geometry;
+
+    // ── Geometry thread ──
+
+    using History = std::vector<Transaction::Ref>;
+    std::array<History, 2> transacts; // to undo, the oldest first; to redo, the next one last
+    std::vector<CMat> cmaterials;
+    // To the main thread; a model that has gone meanwhile hears nothing.
+    void Th_UpdatedHistory();
+    void Th_UpdatedMaterials(); // only the newest table arrives
+    void Th_UpdateTexture(const CMat& cmat);
+
+    // ── Any thread ──
+
+    std::mutex cnotelines_lock; // guards the next one
+    std::vector<QNoteLine> cnotelines;
+
+    // ── Main thread, while the model loads; then for its end ──
+
+    void MaterialLoaded(const QCommand& command) override;
+    void TextureLoaded(const QCommand& command) override;
+    void LoadedNotes(const std::vector<QNoteLine>& note_lines) override;
+    void Dispose() override; // every step is cancelled
+
+private:
+    std::atomic<IdentityToken> cmaterials_version;
+};

@@ -1,0 +1,90 @@
+#pragma once
+// Runs one list of edit records on the headset's own model: picks fill the selection of the content
+// edit, commands change it, and the apply record makes one step of it that can be undone.
+//
+// What a record does stands in a table of rows, one for each class (EngineRows.cpp for the engine
+// itself, ModellingRows.cpp for the commands that shape the model):
+//
+//     Row<T_Pencil::KAddEdge>("T_Pencil.KAddEdge", [](OpEditor& editor, const auto& edge) {
+//         C_Pencil(editor.nat1().Point3d(edge.v1), …).UpdateGeometry(editor.CEdit());
+//     }),
+//
+// Geometry thread.
+
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "standalone/ContentEdit.h"
+#include "standalone/EditFailures.h"
+#include "standalone/NativeTransformEdit.h"
+#include "wire/KBase.h"
+
+class OpEditor {
+public:
+    OpEditor(RecordList descriptions, IOpEditorCallback& callback,
+             std::shared_ptr<SourceMaterial> default_material);
+    ~OpEditor();
+
+    void Th_Perform();  // runs the list; tells the person, or the log, when it fails
+    void PerformLoop(); // the same, but what fails throws
+
+    // ── For the rows ──
+
+    // The working copy of the edited definition. A record that needs it can't come after one that
+    // made the light form: the list fails.
+    ContentEdit& CEdit();
+    BaseContentEdit& BaseCEdit();                   // enough for materials, texts and notes
+    ContentEdit& GetCEditFor(const CDefRef& cdef1); // also of a subgroup's definition
+    CSelection& Selection() { return *CEdit().csel; }
+
+    const CDefRef& cdef() const { return _cdef; }             // the edited definition
+    const NativeTransformEdit& nat1() const { return _nat1; } // into its coordinates
+    IOpEditorCallback& GetCallback() const { return callback; }
+    void Warn(const std::string& msg) const;
+
+    struct OpRow {
+        std::string_view name;                                    // as messages say it
+        std::function<bool(OpEditor&, const KBase&)> try_execute; // false: it is of another class
+    };
+    using Rows = std::vector<OpRow>;
+    template <class K>
+    static OpRow Row(std::string_view name, std::function<void(OpEditor&, const K&)> execute)
+    {
+        return {name, [execute = std::move(execute)](OpEditor& editor, const KBase& record) {
+                    auto* its_own = dynamic_cast<const K*>(&record);
+                    if (its_own)
+                        execute(editor, *its_own);
+                    return its_own != nullptr;
+                }};
+    }
+    // The record is known, and the engine can't do it.
+    template <class K>
+    static OpRow Unsupported(std::string_view name)
+    {
+        return Row<K>(name, [name](OpEditor&, const K&) {
+            throw std::runtime_error("not supported: " + std::string(name));
+        });
+    }
+
+private:
+    void DispatchAndExecute(const KBase& cmd);
+
+    const RecordList descriptions;
+    IOpEditorCallback& callback;
+    const std::shared_ptr<SourceMaterial> default_material;
+    CDefRef _cdef;
+    NativeTransformEdit _nat1;
+    std::shared_ptr<BaseContentEdit> _cedit; // none: no record has needed one
+    OtherContentEdits _other_cedits;
+    SubTransactionRef ksetctx_transaction_head; // private copies of shared definitions
+
+    friend struct EngineOps;
+};
+
+// The rows of records that run a C_… command, with all simple commands.
+const OpEditor::Rows& ModellingRows();
+// All others.
+const OpEditor::Rows& EngineRows();

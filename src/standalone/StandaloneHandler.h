@@ -1,0 +1,65 @@
+#pragma once
+// Edits a local model in place of a desktop, and owns its file. One for each local model; it works
+// from the moment it is installed in the link (Done) until another model comes.
+//
+//     auto handler = std::make_shared<StandaloneHandler>();
+//     handler->LoadStandaloneModel(path); // main thread; installs itself once the file is read
+//
+// Edits run on the model's geometry thread, one list after the other, in the order in which they
+// were submitted.
+
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+
+#include "link/IStandaloneHandler.h"
+#include "standalone/ModelEditor.h"
+
+class StandaloneHandler final : public IStandaloneHandler,
+                                public ModelEditor,
+                                public std::enable_shared_from_this<StandaloneHandler> {
+public:
+    // ── Main thread ──
+
+    bool NewStandaloneModel(); // false: no file name; the person has been told
+    void LoadStandaloneModel(const std::string& filename);
+    // Installs this handler for the model that has just been built.
+    void Done(const std::string& local_filename, bool is_new_file);
+    // A copy of the current model, wherever it comes from. Editing goes on in the open file.
+    static void SaveExistingModelToLocalFile();
+    // False, with a warning: another model has come, or there is no name.
+    bool StartSavingFile(bool auto_save, const std::string& save_explanation);
+    static std::optional<bool> AnyUnsavedChanges(); // none: the model is being changed
+
+    void ExecuteOperations(const RecordList& descriptions) override;
+    bool IssueAutoSave() override;
+
+    // ── Any thread ──
+
+    // Of the open file, with its path. Whoever renames the file sets it: a waiting save then writes
+    // under the new name.
+    std::string local_filename() const;
+    void set_local_filename(const std::string& path);
+
+    // Not the main thread: until that one has run all that was posted before.
+    static void WaitForOneShotEvents();
+
+    // ── IOpEditorCallback, what the person sees ──
+
+    void Th_Feedback(int id) override;
+    void Th_Select(std::vector<FaceRef> fdefs, std::vector<SymEdge> edges,
+                   std::vector<GroupRef> gdefs) override;
+    std::shared_ptr<SourceMaterial> Th_GetSourceMaterial(const std::string& name) override;
+    Matrix4x4d Th_SwapAxes(const Matrix4x4d& matrix) override;
+    NoteUpdates Th_ApplyNotes(const NoteUpdates& updates) override;
+    void Th_ModelChanged() override;
+
+private:
+    void Th_SaveFile(const std::string& filename, bool auto_save,
+                     const std::function<void()>& save_completed);
+
+    mutable std::mutex filename_lock; // guards the next one
+    std::string _local_filename;
+};
