@@ -70,6 +70,9 @@ function(test_program program folder)
         if(NOT program MATCHES "^(engine_|core)")
             target_link_libraries(test_${program} PRIVATE peers) # the scripted desktop
         endif()
+        if(program STREQUAL "standalone")
+            target_link_libraries(test_${program} PRIVATE ${GEOS})
+        endif()
         gtest_discover_tests(test_${program} TEST_PREFIX "${program}." DISCOVERY_TIMEOUT 60
             PROPERTIES TIMEOUT 300 LABELS ${program}
             ENVIRONMENT TSAN_OPTIONS=suppressions=${CMAKE_SOURCE_DIR}/cmake/thread-checker.txt)
@@ -80,6 +83,9 @@ function(test_program program folder)
         target_precompile_headers(bench_${program} REUSE_FROM pch)
         whole(bench_${program} ${ARGN})
         target_link_libraries(bench_${program} PRIVATE peers GTest::gtest benchmark::benchmark benchmark::benchmark_main)
+        if(program STREQUAL "standalone")
+            target_link_libraries(bench_${program} PRIVATE ${GEOS})
+        endif()
     endif()
 endfunction()
 

@@ -1,0 +1,262 @@
+#include "standalone/FaceRegions.h"
+
+#include <algorithm>
+#include <numeric>
+#include <optional>
+#include <stdexcept>
+
+#include "core/Vector2d.h"
+
+namespace {
+
+double Cross(Vector2d v, Vector2d w)
+{
+    return v.x * w.y - v.y * w.x;
+}
+
+// Looks at the plane so that the inner side of an edge is its left. Leaving out the axis on which
+// the normal is longest keeps the other two coordinates exact.
+std::vector<Vector2d> Flattened(const Vector3d& normal, std::span<const Vector3d> corners)
+{
+    int axis = std::abs(normal.x) > std::abs(normal.y) ? 0 : 1;
+    if (std::abs(normal.z) > std::abs(normal[axis]))
+        axis = 2;
+    int right = (axis + 1) % 3, up = (axis + 2) % 3;
+    if (normal[axis] > 0)
+        std::swap(right, up);
+    std::vector<Vector2d> flat;
+    flat.reserve(corners.size());
+    for (const Vector3d& corner : corners)
+        flat.push_back({corner[right], corner[up]});
+    return flat;
+}
+
+// Rises with the angle, from 0 to 4, and is the same on every processor.
+double AngleOrder(Vector2d v)
+{
+    const double total = std::abs(v.x) + std::abs(v.y);
+    const double part = total > 0 ? v.y / total : 0;
+    return v.x < 0 ? 2 - part : v.y < 0 ? 4 + part : part;
+}
+
+class Drawing {
+public:
+    Drawing(const Vector3d& normal, std::span<const Vector3d> corners,
+            std::span<const DirectedEdge> edges)
+        : edges(edges), flat(Flattened(normal, corners)), is_in(edges.size(), true)
+    {
+        const double longest =
+            std::max({std::abs(normal.x), std::abs(normal.y), std::abs(normal.z)});
+        scale = 1 / longest;
+        at_corner.resize(corners.size());
+        for (int i = 0; i < int(edges.size()); i++) {
+            at_corner.at(edges[i].from).push_back(i);
+            at_corner.at(edges[i].to).push_back(i);
+        }
+    }
+
+    std::vector<FaceRegion> Regions()
+    {
+        RemoveDeadEnds();
+        FindNextEdges();
+        FindPieces();
+        Walk();
+        PlaceHoles();
+        return std::move(regions);
+    }
+
+private:
+    struct Outline {
+        std::vector<Vector2d> points;
+        Vector2d min, max;
+        int piece;
+        double area;
+    };
+    struct Hole {
+        std::vector<int> walk;
+        int piece;
+    };
+
+    // A corner from which all edges lead to one and the same other corner.
+    bool IsDeadEnd(int corner) const
+    {
+        int neighbour = -1;
+        for (int edge : at_corner[corner])
+            if (is_in[edge]) {
+                const int other = edges[edge].from + edges[edge].to - corner;
+                if (neighbour >= 0 && other != neighbour)
+                    return false;
+                neighbour = other;
+            }
+        return neighbour >= 0;
+    }
+
+    void RemoveDeadEnds()
+    {
+        std::vector<int> open(at_corner.size());
+        std::iota(open.rbegin(), open.rend(), 0);
+        while (!open.empty()) {
+            const int corner = open.back();
+            open.pop_back();
+            if (!IsDeadEnd(corner))
+                continue;
+            for (int edge : at_corner[corner])
+                if (is_in[edge]) {
+                    is_in[edge] = false;
+                    open.push_back(edges[edge].from + edges[edge].to - corner);
+                }
+        }
+    }
+
+    // Round each corner, what lies between an edge that leaves and the next one that arrives is
+    // face. So each arriving edge goes on with the leaving one before it, like a closing bracket
+    // with its opening one. Every edge thereby has one next edge and is the next of one.
+    void FindNextEdges()
+    {
+        struct Spoke {
+            double angle;
+            bool leaves;
+            int edge;
+        };
+        next.assign(edges.size(), -1);
+        std::vector<Spoke> spokes;
+        std::vector<int> opened;
+        for (int corner = 0; corner < int(at_corner.size()); corner++) {
+            spokes.clear();
+            int balance = 0;
+            for (int edge : at_corner[corner]) {
+                if (!is_in[edge])
+                    continue;
+                const bool leaves = edges[edge].from == corner;
+                const int other = leaves ? edges[edge].to : edges[edge].from;
+                spokes.push_back({AngleOrder(flat[other] - flat[corner]), leaves, edge});
+                balance += leaves ? 1 : -1;
+            }
+            if (balance != 0)
+                throw std::invalid_argument("FaceRegions: these edges aren't closed loops");
+            std::stable_sort(spokes.begin(), spokes.end(), [](const Spoke& a, const Spoke& b) {
+                return a.angle != b.angle ? a.angle < b.angle : a.leaves < b.leaves;
+            });
+            opened.clear();
+            for (int round = 0; round < 2; round++) // the first arrivals belong to the last leavers
+                for (const Spoke& spoke : spokes) {
+                    if (spoke.leaves && round == 0) {
+                        opened.push_back(spoke.edge);
+                    } else if (!spoke.leaves && next[spoke.edge] < 0 && !opened.empty()) {
+                        next[spoke.edge] = opened.back();
+                        opened.pop_back();
+                    }
+                }
+        }
+    }
+
+    // What hangs together.
+    void FindPieces()
+    {
+        piece_of.assign(at_corner.size(), -1);
+        std::vector<int> open;
+        for (int first = 0; first < int(at_corner.size()); first++) {
+            if (piece_of[first] >= 0)
+                continue;
+            piece_of[first] = first;
+            open.push_back(first);
+            while (!open.empty()) {
+                const int corner = open.back();
+                open.pop_back();
+                for (int edge : at_corner[corner]) {
+                    const int other = edges[edge].from + edges[edge].to - corner;
+                    if (is_in[edge] && piece_of[other] < 0) {
+                        piece_of[other] = first;
+                        open.push_back(other);
+                    }
+                }
+            }
+        }
+    }
+
+    void Walk()
+    {
+        std::vector<bool> walked(edges.size());
+        for (int first = 0; first < int(edges.size()); first++) {
+            if (!is_in[first] || walked[first])
+                continue;
+            std::vector<int> walk;
+            double area = 0;
+            const Vector2d origin = flat[edges[first].from];
+            for (int edge = first; !walked[edge]; edge = next[edge]) {
+                walked[edge] = true;
+                walk.push_back(edge);
+                area += Cross(flat[edges[edge].from] - origin, flat[edges[edge].to] - origin) / 2;
+            }
+            const int piece = piece_of[edges[first].from];
+            if (area > 0) {
+                outlines.push_back(OutlineOf(walk, piece, area));
+                regions.push_back({std::move(walk), {}, area * scale});
+            } else {
+                holes.push_back({std::move(walk), piece});
+            }
+        }
+    }
+
+    Outline OutlineOf(const std::vector<int>& walk, int piece, double area) const
+    {
+        Outline outline{{}, flat[edges[walk[0]].from], flat[edges[walk[0]].from], piece, area};
+        for (int edge : walk) {
+            const Vector2d p = flat[edges[edge].from];
+            outline.points.push_back(p);
+            outline.min = {std::min(outline.min.x, p.x), std::min(outline.min.y, p.y)};
+            outline.max = {std::max(outline.max.x, p.x), std::max(outline.max.y, p.y)};
+        }
+        return outline;
+    }
+
+    static bool IsInside(Vector2d p, const Outline& outline)
+    {
+        if (p.x < outline.min.x || p.y < outline.min.y || p.x > outline.max.x ||
+            p.y > outline.max.y)
+            return false;
+        bool inside = false;
+        Vector2d a = outline.points.back();
+        for (const Vector2d& b : outline.points) {
+            if ((a.y > p.y) != (b.y > p.y) && (Cross(b - a, p - a) > 0) == (b.y > a.y))
+                inside = !inside;
+            a = b;
+        }
+        return inside;
+    }
+
+    // Pieces don't touch, so any corner of a hole tells which outlines of other pieces are around
+    // it, and none lies on one of them.
+    void PlaceHoles()
+    {
+        for (Hole& hole : holes) {
+            const Vector2d corner = flat[edges[hole.walk[0]].from];
+            int smallest = -1;
+            for (int i = 0; i < int(outlines.size()); i++)
+                if (outlines[i].piece != hole.piece &&
+                    (smallest < 0 || outlines[i].area < outlines[smallest].area) &&
+                    IsInside(corner, outlines[i]))
+                    smallest = i;
+            if (smallest >= 0)
+                regions[smallest].holes.push_back(std::move(hole.walk));
+        }
+    }
+
+    std::span<const DirectedEdge> edges;
+    std::vector<Vector2d> flat;
+    double scale;            // from flattened areas to those in the plane
+    std::vector<bool> is_in; // edges that are no dead ends
+    std::vector<std::vector<int>> at_corner;
+    std::vector<int> next, piece_of;
+    std::vector<Outline> outlines; // of the regions
+    std::vector<Hole> holes;
+    std::vector<FaceRegion> regions;
+};
+
+} // namespace
+
+std::vector<FaceRegion> FaceRegions(const Vector3d& normal, std::span<const Vector3d> corners,
+                                    std::span<const DirectedEdge> edges)
+{
+    return Drawing(normal, corners, edges).Regions();
+}
