@@ -60,6 +60,7 @@ public:
     Iterator begin() { return Iterator(next); }
     std::nullptr_t end() { return nullptr; }
 
+    std::optional<Item> TakeNext() { return next(); }
     std::vector<Item> Collect() // all that is left
     {
         std::vector<Item> items;
@@ -95,9 +96,12 @@ public:
                                               bool make_component);
 
 private:
+    int FindFreeId(const char* none_free, FunctionRef<bool(int)> is_taken);
+
     const CDefRef cdef;
     IdTable places; // of faces and edges, in the original list
-    std::unordered_set<int> new_ids;
+    std::unordered_set<int> new_ids, new_group_ids;
+    FreshIds fresh_ids;
 };
 
 // The light form, for edits of materials, texts and notes.
@@ -187,7 +191,7 @@ public:
     template <class T>
     std::vector<std::shared_ptr<T>> EnumFedefs(const Vector3d& p1, const Vector3d& p2) const;
     template <class T>
-    std::vector<std::shared_ptr<T>> EnumFedefs(BBox bbox) const;
+    std::vector<std::shared_ptr<T>> EnumFedefs(const BBox& bbox) const;
 
     template <class T>
     std::vector<std::shared_ptr<T>> EnumAddedFedefs() const;
@@ -279,18 +283,18 @@ protected:
 
 private:
     class BVHIndirectFedef;
-    template <class T>
-    std::vector<std::shared_ptr<T>> StillCurrent(const FaceEdgeList& fedefs) const;
     SubTransactionRef BuildOtherCDefTransactions(const OtherContentEdits& other_cedits);
     SubTransactionRef BuildAutoRemoveCDefsTransaction(const CDefRef& editing_cdef);
-    const BVH& GetOriginalFedefTree() const;
+    void VisitNear(const BBox& bbox, FunctionRef<void(const FaceEdgeRef&)> visit) const;
 
     FaceEdgeCollection _current_cdef;
     FaceEdgeList new_fedefs; // also those removed again
     OrderedSet<FaceEdgeRef> removed_fedefs;
     std::vector<GroupRef> new_gdefs;
     OrderedSet<GroupRef> removed_gdefs;
-    mutable std::unique_ptr<BVH> bvh_fedef_tree; // of the original ones
+    mutable std::unique_ptr<BVH> bvh_fedef_tree;   // of the original ones
+    mutable std::unique_ptr<BVH> added_fedef_tree; // once they are many
+    mutable size_t in_added_tree = 0;              // the first so many of new_fedefs
     mutable std::unique_ptr<VertexBVH> _bvh_vertex_tree;
     // What was added and removed before the vertex index was there.
     mutable std::vector<std::pair<bool, FaceEdgeRef>> _bvh_vertex_extra_actions;

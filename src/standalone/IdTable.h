@@ -1,12 +1,34 @@
 #pragma once
-// Finds an entry of a list by its id. Made afresh for each edit, maybe over 100,000 entries, so it
-// is one array and not a hash table of nodes.
+// Ids of what an edit finds, and of what it adds.
 
 #include <bit>
 #include <cstdint>
 #include <optional>
 #include <vector>
 
+// Draws ids from 1 to 2147483646. What it draws depends on the ids that are there and on nothing
+// else, so the same edits give the same model on every run.
+class FreshIds {
+public:
+    void Mix(int id) { state += Scatter(uint64_t(id)); } // in any order
+    int Draw()                                           // may be taken: ask again
+    {
+        state += 0x9E3779B97F4A7C15u;
+        return int(Scatter(state) % 2147483646u) + 1;
+    }
+
+private:
+    static uint64_t Scatter(uint64_t x)
+    {
+        x = (x ^ x >> 30) * 0xBF58476D1CE4E5B9u;
+        x = (x ^ x >> 27) * 0x94D049BB133111EBu;
+        return x ^ x >> 31;
+    }
+    uint64_t state = 0;
+};
+
+// Finds an entry of a list by its id. Made afresh for each edit, maybe over 100,000 entries, so it
+// is one array and not a hash table of nodes.
 class IdTable {
 public:
     void Reserve(size_t count) // of all that will be added

@@ -69,6 +69,7 @@ public:
 
 private:
     friend SubTransactionRef operator+(SubTransactionRef t1, SubTransactionRef t2);
+    void Append(SubTransactionRef t);
     std::deque<SubTransactionRef> parts; // in order; none of them is merged
 };
 

@@ -1,0 +1,374 @@
+// New definitions, copies of others, and operations on loops. All of them give new objects with the
+// id NEWID: what belongs to the model is never changed in place.
+
+#include "core/CheckFinite.h"
+#include "geometry/SourceMaterial.h"
+#include "geometry/UVFrom3PointsBuilder.h"
+#include "standalone/ContentEdit.h"
+
+using Loop = FaceDefinition::Loop;
+
+// ── New ones ──
+
+FaceRef ContentEdit::NewFaceDefinition(Loop loop, std::vector<Loop> holes,
+                                       const AffineSpace::Plane& plane,
+                                       std::shared_ptr<SourceMaterial> mat1,
+                                       std::shared_ptr<SourceMaterial> mat2,
+                                       std::shared_ptr<const FaceUV> uv1,
+                                       std::shared_ptr<const FaceUV> uv2)
+{
+    auto fdef = std::make_shared<FaceDefinition>(NEWID, std::move(loop), std::move(holes), plane,
+                                                 mat1 ? std::move(mat1) : *default_material,
+                                                 mat2 ? std::move(mat2) : *default_material);
+    fdef->uv1 = std::move(uv1);
+    fdef->uv2 = std::move(uv2);
+    FixUVForTexture(*fdef);
+    return fdef;
+}
+
+void ContentEdit::FixUVForTexture(FaceDefinition& fdef)
+{
+    auto needs = [](const auto& material, const auto& uv) {
+        return material && material->has_texture && !uv;
+    };
+    const bool front = needs(fdef.mat1, fdef.uv1), back = needs(fdef.mat2, fdef.uv2);
+    if (!front && !back)
+        return;
+    UVFrom3PointsBuilder builder(Vector3d::zero, Vector3d(fdef.ortho_x), Vector3d(fdef.ortho_y),
+                                 fdef.plane.normal);
+    builder.ComputeUVs01();
+    if (front)
+        fdef.uv1 = std::make_shared<FaceUV>(builder.GetUVList(*fdef.mat1));
+    if (back)
+        fdef.uv2 = std::make_shared<FaceUV>(builder.GetUVList(*fdef.mat2));
+}
+
+EdgeRef ContentEdit::NewEdgeDefinition(const Vector3d& v1, const Vector3d& v2)
+{
+    return std::make_shared<EdgeDefinition>(NEWID, v1, v2);
+}
+
+GroupRef ContentEdit::NewGroupDefinition(CDefRef subcdef)
+{
+    auto gdef = std::make_shared<GroupDefinition>();
+    gdef->group_id = NEWID;
+    gdef->cdef = std::move(subcdef);
+    gdef->material = *default_material;
+    return gdef;
+}
+
+TextRef ContentEdit::NewTextDefinition()
+{
+    auto tdef = std::make_shared<TextDefinition>();
+    tdef->entity_id = NEWID;
+    tdef->style = TextDefinition::Style::Arrow;
+    return tdef;
+}
+
+FaceRef ContentEdit::TryCreateFaceDefinition(Loop loop, std::vector<Loop> holes)
+{
+    Vector3d normal;
+    double best = POINT_EPSILON2; // the corner that spans most
+    bool found = false;
+    const int length = loop.Length();
+    for (int i = 0; i < length; i++) {
+        const Vector3d& corner = loop[i];
+        const Vector3d across = Vector3d::Cross(corner - loop[_wrap(i - 1, length)],
+                                                corner - loop[_wrap(i + 1, length)]);
+        if (across.sqrMagnitude() < best)
+            continue;
+        best = across.sqrMagnitude();
+        normal = across;
+        found = best > POINT_EPSILON2;
+    }
+    if (!found)
+        return nullptr;
+    normal = normal.normalized();
+    if (SignedArea(normal, loop) < 0)
+        normal = -normal;
+    const auto plane = AffineSpace::Plane::FromPointAndNormal(loop[0], normal);
+    return NewFaceDefinition(std::move(loop), std::move(holes), plane);
+}
+
+// ── Copies ──
+
+static FaceRef WholeCopy(const FaceDefinition& fdef)
+{
+    auto copy = std::make_shared<FaceDefinition>(ContentEdit::NEWID, fdef.loop, fdef.holes,
+                                                 fdef.plane, fdef.mat1, fdef.mat2);
+    copy->uv1 = fdef.uv1;
+    copy->uv2 = fdef.uv2;
+    copy->hs_face_zshift = fdef.hs_face_zshift;
+    if (fdef.custom_mesh)
+        copy->custom_mesh = std::make_unique<FaceDefinition::CustomMesh>(*fdef.custom_mesh);
+    return copy;
+}
+
+FaceRef ContentEdit::Duplicate(const FaceDefinition& fdef)
+{
+    auto copy = WholeCopy(fdef);
+    FixUVForTexture(*copy);
+    return copy;
+}
+
+EdgeRef ContentEdit::Duplicate(const EdgeDefinition& edef)
+{
+    return Duplicate(edef, Matrix4x4d::identity);
+}
+
+EdgeRef ContentEdit::Duplicate(const EdgeDefinition& edef, const Matrix4x4d& transform)
+{
+    const Vector3d v1 = transform.MultiplyPoint(edef.v1), v2 = transform.MultiplyPoint(edef.v2);
+    const bool part_of_curve = edef.EdgeIsPartOfCurve(edef.AsEdge());
+    const uint8_t color = edef.GetEdgeMaterialIndex();
+    if (!part_of_curve && color == 0)
+        return NewEdgeDefinition(v1, v2);
+    return std::make_shared<EdgeExtraDefinition>(NEWID, v1, v2, part_of_curve, color);
+}
+
+FaceEdgeRef ContentEdit::Duplicate(const FaceEdgeDefinition& fedef)
+{
+    if (auto face = fedef.IfFace())
+        return Duplicate(*face);
+    return Duplicate(*fedef.IfEdge());
+}
+
+TextRef ContentEdit::Duplicate(const TextDefinition& tdef)
+{
+    auto copy = std::make_shared<TextDefinition>(tdef);
+    copy->entity_id = NEWID;
+    return copy;
+}
+
+GroupRef ContentEdit::Duplicate(const GroupDefinition& gdef, const Matrix4x4d& transform)
+{
+    auto copy = NewGroupDefinition(gdef.cdef);
+    copy->group_layer = gdef.group_layer;
+    copy->material = gdef.material;
+    copy->original_matrix = transform * gdef.original_matrix;
+    return copy;
+}
+
+GroupRef ContentEdit::Replacement(const GroupDefinition& gdef, const Matrix4x4d& transform)
+{
+    auto copy = Duplicate(gdef, transform);
+    copy->locked = gdef.locked;
+    copy->no_casts_shadows = gdef.no_casts_shadows;
+    copy->no_receives_shadows = gdef.no_receives_shadows;
+    copy->animation = gdef.animation;
+    copy->dyn_comp_attrs = gdef.dyn_comp_attrs;
+    return copy;
+}
+
+// The linear part of a transform, as far as points of the face can tell: the normal goes to the new
+// normal when the transform loses it, so that the texture of a face in a flattened body stays.
+static Matrix4x4d InverseLinear(const Matrix4x4d& transform, const FaceDefinition& fdef,
+                                const AffineSpace::Plane& new_plane)
+{
+    auto linear = [](const Matrix4x4d& m) {
+        return Matrix4x4d::GetMatrixFrom3x3(m.MultiplyVector(Vector3d::right),
+                                            m.MultiplyVector(Vector3d::up),
+                                            m.MultiplyVector(Vector3d::forward));
+    };
+    const Matrix4x4d inverse = Matrix4x4d::Inverse(linear(transform));
+    if (CheckFinite::IsFinite(inverse))
+        return inverse;
+    const Vector3d x(fdef.ortho_x), y(fdef.ortho_y);
+    const Matrix4x4d before = Matrix4x4d::GetMatrixFrom3x3(x, y, fdef.plane.normal);
+    const Matrix4x4d after = Matrix4x4d::GetMatrixFrom3x3(
+        transform.MultiplyVector(x), transform.MultiplyVector(y), new_plane.normal);
+    return before * Matrix4x4d::Inverse(after);
+}
+
+// The texture turns and stretches with the face, about the definition's origin.
+static std::shared_ptr<const FaceUV> MapUV(const std::shared_ptr<const FaceUV>& uv,
+                                           const Matrix4x4d& inverse_linear)
+{
+    if (!uv || inverse_linear == Matrix4x4d::identity)
+        return uv;
+    for (auto& vector : *uv)
+        if (!CheckFinite::IsFinite(vector))
+            return uv; // the default position stays one
+    auto mapped = std::make_shared<FaceUV>(*uv);
+    for (int i = 0; i < 3; i++) {
+        Vector3d sum;
+        for (int j = 0; j < 3; j++)
+            sum += Vector3d((*uv)[j + 1]) * inverse_linear(j, i);
+        (*mapped)[i + 1] = engine::Vector3(sum);
+    }
+    return mapped;
+}
+
+bool ContentEdit::TryDuplicateIfNotCollapse(FaceRef& fdef, const Matrix4x4d& transform)
+{
+    if (fdef->plane.Transform(transform)->Dimension() != 2)
+        return false;
+    auto moved = WholeCopy(*fdef);
+    moved->uv1 = moved->uv2 = nullptr; // they don't follow as they do when a group is opened
+    moved->TransformFaceEdge(transform, Matrix4x4d::identity, transform.NegativeDet());
+    if (fdef->uv1 || fdef->uv2) {
+        const Matrix4x4d inverse = InverseLinear(transform, *fdef, moved->plane);
+        moved->uv1 = MapUV(fdef->uv1, inverse);
+        moved->uv2 = fdef->uv1 == fdef->uv2 ? moved->uv1 : MapUV(fdef->uv2, inverse);
+    }
+    FixUVForTexture(*moved);
+    fdef = std::move(moved);
+    return true;
+}
+
+bool ContentEdit::TryDuplicateIfNotCollapse(EdgeRef& edef, const Matrix4x4d& transform)
+{
+    edef = Duplicate(*edef, transform);
+    return Vector3d::Distance2(edef->v1, edef->v2) > POINT_EPSILON2;
+}
+
+bool ContentEdit::TryDuplicateIfNotCollapse(FaceEdgeRef& fedef, const Matrix4x4d& transform)
+{
+    auto copy = [&](auto of_kind) {
+        const bool whole = TryDuplicateIfNotCollapse(of_kind, transform);
+        fedef = std::move(of_kind);
+        return whole;
+    };
+    if (auto face = AsKind<FaceDefinition>(fedef))
+        return copy(std::move(face));
+    return copy(AsKind<EdgeDefinition>(fedef));
+}
+
+static Loop WithNormalsTurned(const Loop& loop)
+{
+    if (!loop.HasCustomNormals())
+        return loop;
+    std::vector<uint32_t> normals(loop.Length());
+    for (size_t i = 0; i < normals.size(); i++)
+        if (auto normal = loop.CustomNormal(i))
+            normals[i] = Loop::PackNormal(-*normal);
+    return Loop(loop.Vertices(),
+                loop.HasCustomEdgeFlags() ? loop.EdgeFlagsCopy() : std::vector<uint16_t>(),
+                normals);
+}
+
+FaceRef ContentEdit::Reverse(const FaceDefinition& fdef)
+{
+    auto copy = WholeCopy(fdef);
+    copy->TransformFaceEdge(Matrix4x4d::identity, Matrix4x4d::identity, true);
+    copy->loop = WithNormalsTurned(copy->loop);
+    for (auto& hole : copy->holes)
+        hole = WithNormalsTurned(hole);
+    copy->plane = fdef.plane.Reverse(); // exactly
+    copy->ComputeOrthoXY();
+    copy->mat1 = fdef.mat2;
+    copy->mat2 = fdef.mat1;
+    copy->uv1 = fdef.uv2;
+    copy->uv2 = fdef.uv1;
+    FixUVForTexture(*copy);
+    return copy;
+}
+
+// ── Loops ──
+
+std::vector<LoopVertex> FaceDefinitionLoop::GetLoopVertices(const Loop& loop)
+{
+    std::vector<LoopVertex> vertices(loop.Length());
+    for (size_t i = 0; i < vertices.size(); i++)
+        vertices[i] = {loop[i], loop.EdgeHidden(i)};
+    return vertices;
+}
+
+Loop FaceDefinitionLoop::Build(std::span<const LoopVertex> vertices)
+{
+    std::vector<Vector3d> points;
+    std::vector<uint16_t> flags;
+    bool any_hidden = false;
+    for (auto& vertex : vertices) {
+        points.push_back(vertex.v);
+        flags.push_back(vertex.eh ? Loop::EDGE_NOT_DRAWN | Loop::EDGE_SMOOTH : 0);
+        any_hidden = any_hidden || vertex.eh;
+    }
+    return Loop(points, any_hidden ? flags : std::vector<uint16_t>());
+}
+
+Loop ContentEdit::Duplicate(const Loop& loop)
+{
+    return FaceDefinitionLoop::Build(FaceDefinitionLoop::GetLoopVertices(loop));
+}
+
+Loop ContentEdit::Duplicate(const Loop& loop, const Matrix4x4d& transform)
+{
+    auto vertices = FaceDefinitionLoop::GetLoopVertices(loop);
+    for (auto& vertex : vertices)
+        vertex.v = transform.MultiplyPoint(vertex.v);
+    return FaceDefinitionLoop::Build(vertices);
+}
+
+Loop ContentEdit::Reverse(const Loop& loop)
+{
+    const int length = loop.Length();
+    std::vector<LoopVertex> vertices(length);
+    for (int k = 0; k < length; k++)
+        vertices[k] = {loop[length - 1 - k], loop.EdgeHidden(_wrap(length - 2 - k, length))};
+    return FaceDefinitionLoop::Build(vertices);
+}
+
+int ContentEdit::_wrap(int i, int length)
+{
+    const int rest = i % length;
+    return rest < 0 ? rest + length : rest;
+}
+
+Loop ContentEdit::DupInsertNewVertex(const Loop& loop, int index, const Vector3d& v)
+{
+    auto vertices = FaceDefinitionLoop::GetLoopVertices(loop);
+    const bool split_hidden = vertices.at(_wrap(index - 1, loop.Length())).eh;
+    vertices.insert(vertices.begin() + index, {v, split_hidden});
+    return FaceDefinitionLoop::Build(vertices);
+}
+
+Loop ContentEdit::DupReplaceVertices(const Loop& loop, int index, int remove_count,
+                                     std::span<const Vector3d> insert)
+{
+    const int length = loop.Length(), removed = _wrap(remove_count, length);
+    const auto old = FaceDefinitionLoop::GetLoopVertices(loop);
+    std::vector<LoopVertex> vertices;
+    for (int i = removed; i < length; i++)
+        vertices.push_back(old[_wrap(index + i, length)]);
+    for (auto& point : insert)
+        vertices.push_back({point});
+    return FaceDefinitionLoop::Build(vertices);
+}
+
+Loop ContentEdit::DupMergeLoops(const Loop& loop1, int index1, const Loop& loop2, int index2,
+                                std::span<const Vector3d> extra_chain, int kill)
+{
+    std::vector<LoopVertex> vertices;
+    auto walk_round = [&](const Loop& loop, int index) {
+        const auto old = FaceDefinitionLoop::GetLoopVertices(loop);
+        for (int i = kill; i <= loop.Length(); i++)
+            vertices.push_back(old[_wrap(index + i, loop.Length())]);
+    };
+    walk_round(loop1, index1);
+    for (auto& point : extra_chain)
+        vertices.push_back({point});
+    walk_round(loop2, index2);
+    for (size_t i = extra_chain.size(); i > 0; i--)
+        vertices.push_back({extra_chain[i - 1]});
+    return FaceDefinitionLoop::Build(vertices);
+}
+
+double ContentEdit::SignedArea(const Vector3d& normal, const Loop& loop)
+{
+    // In the plane of the two axes that the loop shows most of itself to.
+    int d = std::abs(normal.x) > std::abs(normal.y) ? 0 : 1;
+    if (std::abs(normal.z) > std::abs(normal[d]))
+        d = 2;
+    const int a = (d + 1) % 3, b = (d + 2) % 3;
+    // Counted from a corner: far from the origin the large numbers would swallow a small area.
+    const Vector3d origin = loop[0];
+    double sum = 0;
+    Vector3d previous = loop[loop.Length() - 1] - origin;
+    for (const Vector3d& corner : loop) {
+        const Vector3d current = corner - origin;
+        sum += (current[a] - previous[a]) * (previous[b] + current[b]);
+        previous = current;
+    }
+    return sum * 0.5 / normal[d];
+}

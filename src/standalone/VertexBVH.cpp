@@ -1,0 +1,305 @@
+#include "standalone/VertexBVH.h"
+
+#include <stdexcept>
+#include <unordered_set>
+
+namespace {
+
+// Beyond this many, a vertex finds its entries by a table.
+constexpr size_t FEW = 4;
+
+// The limits are rounded to single precision, never moved in it: whatever lies within the tolerance
+// is then inside after its own rounding, however far from the origin.
+BBox BoxAround(const Vector3d& point)
+{
+    const Vector3d margin = Vector3d::one * POINT_EPSILON;
+    return {engine::Vector3(point - margin), engine::Vector3(point + margin)};
+}
+
+} // namespace
+
+// ── One vertex ──
+
+BVHVertex::BVHVertex(const Vector3d& point) : BVHNodeBase(BoxAround(point)), position(point) {}
+
+void BVHVertex::Add(const FaceEdgeRef& fedef)
+{
+    if (!places.empty() && !places.emplace(fedef.get(), fedefs.size()).second)
+        return;
+    fedefs.push_back(fedef);
+    if (!places.empty() || fedefs.size() <= FEW)
+        return;
+    const std::vector<FaceEdgeRef> many = std::exchange(fedefs, {});
+    for (auto& one : many)
+        if (places.emplace(one.get(), fedefs.size()).second)
+            fedefs.push_back(one);
+}
+
+bool BVHVertex::RemoveAndNowEmpty(const FaceEdgeRef& fedef)
+{
+    size_t place = fedefs.size();
+    if (auto found = places.find(fedef.get()); found != places.end()) {
+        place = found->second;
+        places.erase(found);
+        if (place + 1 < fedefs.size())
+            places[fedefs.back().get()] = place;
+    } else if (places.empty()) {
+        place = std::find(fedefs.rbegin(), fedefs.rend(), fedef).base() - fedefs.begin() - 1;
+    }
+    if (place >= fedefs.size())
+        return false; // it wasn't here
+    fedefs[place] = std::move(fedefs.back());
+    fedefs.pop_back();
+    return fedefs.empty();
+}
+
+void BVHVertex::CornerIsHere(const Vector3d& point)
+{
+    if (std::exchange(position_may_be_gone, false))
+        position = point;
+}
+
+void BVHVertex::CornerWentAway(const Vector3d& point)
+{
+    if (point == position)
+        position_may_be_gone = true;
+}
+
+Vector3d BVHVertex::Position() const
+{
+    if (!position_may_be_gone)
+        return position;
+    std::optional<Vector3d> other;
+    bool still_here = false;
+    for (auto& fedef : fedefs)
+        fedef->ForEachVertex([&](const Vector3d& corner) {
+            still_here = still_here || corner == position;
+            if (!other && Holds(corner))
+                other = corner;
+        });
+    if (!still_here && other)
+        position = *other;
+    position_may_be_gone = false;
+    return position;
+}
+
+// ── Vertices ──
+
+BVHVertex* VertexBVH::TryGetVertex(const Vector3d& point) const
+{
+    const engine::Vector3 at(point);
+    BVHVertex* found = nullptr;
+    LocateSelect([&](BVHNodeBase& node) -> std::optional<bool> {
+        if (!node.bbox().Contains(at))
+            return false;
+        if (!node.IsLeaf())
+            return true;
+        found = static_cast<BVHVertex*>(&node);
+        return std::nullopt;
+    });
+    return found;
+}
+
+BVHVertex& VertexBVH::operator[](const Vector3d& point) const
+{
+    if (auto vertex = TryGetVertex(point))
+        return *vertex;
+    throw std::out_of_range("no vertex at " + point.ToString());
+}
+
+BVHVertex& VertexBVH::AddVertex(const Vector3d& point)
+{
+    if (auto vertex = TryGetVertex(point))
+        return *vertex;
+    auto vertex = std::make_shared<BVHVertex>(point);
+    AddObject(vertex);
+    return *vertex;
+}
+
+std::vector<Vector3d> VertexBVH::EnumAllVertices() const
+{
+    std::vector<Vector3d> points;
+    LocateSelect([&](BVHNodeBase& node) -> std::optional<bool> {
+        if (node.IsLeaf())
+            points.push_back(static_cast<BVHVertex&>(node).Position());
+        return true;
+    });
+    return points;
+}
+
+void VertexBVH::AddFedef(const FaceEdgeRef& fedef)
+{
+    fedef->ForEachVertex([&](const Vector3d& point) {
+        BVHVertex& vertex = AddVertex(point);
+        vertex.Add(fedef);
+        vertex.CornerIsHere(point);
+    });
+}
+
+void VertexBVH::RemoveFedef(const FaceEdgeRef& fedef)
+{
+    fedef->ForEachVertex([&](const Vector3d& point) {
+        BVHVertex* vertex = TryGetVertex(point);
+        if (!vertex)
+            return;
+        if (vertex->RemoveAndNowEmpty(fedef))
+            RemoveObject(*vertex);
+        else
+            vertex->CornerWentAway(point);
+    });
+}
+
+// ── Around a vertex or an edge ──
+
+bool VertexBVH::EdgeExistsAlready(const Vector3d& v1, const Vector3d& v2) const
+{
+    EdgeRef edef;
+    return EdgeExistsAlready(v1, v2, edef);
+}
+
+bool VertexBVH::EdgeExistsAlready(const Vector3d& v1, const Vector3d& v2, EdgeRef& edef) const
+{
+    edef = nullptr;
+    const BVHVertex* first = TryGetVertex(v1);
+    const BVHVertex* second = first ? TryGetVertex(v2) : nullptr;
+    if (!second)
+        return false;
+    for (auto& fedef : first->GetFedefs()) {
+        bool joins = false;
+        fedef->ForEachEdge(
+            [&](const SymEdge& edge) {
+                joins = joins || (first->Holds(edge.v1) && second->Holds(edge.v2)) ||
+                        (first->Holds(edge.v2) && second->Holds(edge.v1));
+            },
+            false);
+        if (!joins)
+            continue;
+        edef = AsKind<EdgeDefinition>(fedef);
+        return true;
+    }
+    return false;
+}
+
+bool VertexBVH::AlmostSameEdge(const SymEdge& e1, const SymEdge& e2)
+{
+    return EndsWithin(e1, e2, E2);
+}
+
+bool VertexBVH::AlmostSameEdge(const SymEdge& e1, const SymEdge& e2, bool& reversed)
+{
+    const bool direct =
+        Vector3d::Distance2(e1.v1, e2.v1) < E2 && Vector3d::Distance2(e1.v2, e2.v2) < E2;
+    const bool same = direct || EndsWithin(e1, e2, E2);
+    reversed = same && !direct;
+    return same;
+}
+
+template <class T>
+std::vector<std::shared_ptr<T>> VertexBVH::GetFedefsAroundVertex(const Vector3d& v) const
+{
+    std::vector<std::shared_ptr<T>> around;
+    if (auto vertex = TryGetVertex(v))
+        for (auto& fedef : vertex->GetFedefs())
+            if (auto its_own = AsKind<T>(fedef))
+                around.push_back(std::move(its_own));
+    return around;
+}
+
+template <class T>
+std::vector<VertexBVH::Oriented<T>>
+VertexBVH::GetFedefsAroundEdgeOrientation(const Vector3d& s1, const Vector3d& s2) const
+{
+    std::vector<Oriented<T>> around;
+    std::unordered_set<const FaceEdgeDefinition*> seen;
+    for (auto& fedef : GetFedefsAroundVertex<T>(s1)) {
+        if (!seen.insert(fedef.get()).second)
+            continue;
+        bool found = false, reversed = false;
+        fedef->ForEachEdge(
+            [&](const SymEdge& edge) {
+                found = found || AlmostSameEdge({s1, s2}, edge, reversed);
+            },
+            false);
+        if (found)
+            around.push_back({fedef, reversed});
+    }
+    return around;
+}
+
+template <class T>
+std::vector<std::shared_ptr<T>> VertexBVH::GetFedefsAroundEdge(const Vector3d& s1,
+                                                               const Vector3d& s2) const
+{
+    std::vector<std::shared_ptr<T>> around;
+    for (auto& [fedef, reversed] : GetFedefsAroundEdgeOrientation<T>(s1, s2))
+        around.push_back(fedef);
+    return around;
+}
+
+#define FOR_KIND(T)                                                                                \
+    template std::vector<std::shared_ptr<T>> VertexBVH::GetFedefsAroundVertex(const Vector3d&)     \
+        const;                                                                                     \
+    template std::vector<std::shared_ptr<T>> VertexBVH::GetFedefsAroundEdge(                       \
+        const Vector3d&, const Vector3d&) const;                                                   \
+    template std::vector<VertexBVH::Oriented<T>> VertexBVH::GetFedefsAroundEdgeOrientation(        \
+        const Vector3d&, const Vector3d&) const;
+FOR_KIND(FaceEdgeDefinition)
+FOR_KIND(FaceDefinition)
+FOR_KIND(EdgeDefinition)
+#undef FOR_KIND
+
+std::vector<Vector3d> VertexBVH::EnumOtherPointsOfEdgesFromVertex(const Vector3d& v) const
+{
+    auto vertex = TryGetVertex(v);
+    return vertex ? EnumOtherPointsOfEdgesFromVertex(*vertex) : std::vector<Vector3d>();
+}
+
+std::vector<Vector3d> VertexBVH::EnumOtherPointsOfEdgesFromVertex(const BVHVertex& vertex)
+{
+    std::vector<Vector3d> points;
+    for (auto& fedef : vertex.GetFedefs())
+        fedef->ForEachEdge(
+            [&](const SymEdge& edge) {
+                if (vertex.Holds(edge.v1))
+                    points.push_back(edge.v2);
+                if (vertex.Holds(edge.v2))
+                    points.push_back(edge.v1);
+            },
+            false);
+    return points;
+}
+
+// ── Inside a face ──
+
+int VertexBVH::MeasureInsideness(const Vector3d& v, const FaceDefinition& fdef)
+{
+    if (!fdef.plane.Contains(v))
+        return -2;
+    bool on_boundary = false;
+    fdef.ForEachEdge(
+        [&](const SymEdge& edge) {
+            on_boundary = on_boundary || v.IsBetweenPoints(edge.v1, edge.v2, POINT_EPSILON);
+        },
+        false);
+    if (on_boundary)
+        return 0;
+    return fdef.PointInsideFace(v) ? 1 : -1;
+}
+
+std::vector<VertexBVH::PointInside>
+VertexBVH::EnumPointsInsideFace(const FaceDefinition& fdef) const
+{
+    std::vector<PointInside> inside;
+    const BBox box = fdef.GetBBox();
+    LocateSelect([&](BVHNodeBase& node) -> std::optional<bool> {
+        if (!node.bbox().Touches(box))
+            return false;
+        if (node.IsLeaf()) {
+            auto& vertex = static_cast<BVHVertex&>(node);
+            if (int where = MeasureInsideness(vertex.Position(), fdef); where >= 0)
+                inside.push_back({&vertex, where == 1});
+        }
+        return true;
+    });
+    return inside;
+}
