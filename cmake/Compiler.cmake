@@ -20,9 +20,22 @@ if(NOT CMAKE_BUILD_TYPE STREQUAL "Release")
     target_compile_definitions(flags INTERFACE _GLIBCXX_ASSERTIONS)
 endif()
 
+# Linking is a good part of each build, and mold takes a quarter of the usual linker's time.
+include(CheckLinkerFlag)
+check_linker_flag(CXX -fuse-ld=mold HAS_MOLD)
+if(HAS_MOLD)
+    target_link_options(flags INTERFACE -fuse-ld=mold)
+endif()
+
 add_library(pch OBJECT cmake/pch.cpp)
 target_link_libraries(pch PUBLIC flags outside)
 target_precompile_headers(pch PRIVATE ${CMAKE_SOURCE_DIR}/src/engine/Pch.h)
+if(TESTS) # the same and the test library, which takes a second to read
+    add_library(pch_tests OBJECT cmake/pch.cpp)
+    target_link_libraries(pch_tests PUBLIC flags outside GTest::gmock)
+    target_precompile_headers(pch_tests PRIVATE ${CMAKE_SOURCE_DIR}/src/engine/Pch.h <gmock/gmock.h>
+        <gtest/gtest.h>)
+endif()
 
 find_program(CCACHE ccache)
 if(CCACHE)
@@ -30,7 +43,9 @@ if(CCACHE)
     # The cache therefore compares this checksum of what went into it.
     file(READ src/engine/Pch.h pch_text)
     string(SHA256 pch_sum "${pch_text} ${CMAKE_CXX_COMPILER_VERSION} ${CMAKE_BUILD_TYPE} ${CHECKS}")
-    file(WRITE ${CMAKE_BINARY_DIR}/CMakeFiles/pch.dir/cmake_pch.hxx.gch.sum "${pch_sum}")
+    foreach(header pch pch_tests)
+        file(WRITE ${CMAKE_BINARY_DIR}/CMakeFiles/${header}.dir/cmake_pch.hxx.gch.sum "${header} ${pch_sum}")
+    endforeach()
     set(CMAKE_CXX_COMPILER_LAUNCHER env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1
         CCACHE_PCH_EXTSUM=1
         CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime ${CCACHE})

@@ -1,10 +1,12 @@
-# Everything from outside comes from Debian's packages (packages.txt).
+# Everything from outside comes from Debian's packages (packages.txt, packages-tests.txt).
 
 find_package(PkgConfig REQUIRED)
 find_package(Threads REQUIRED)
-find_package(GTest REQUIRED)
-find_package(benchmark REQUIRED)
-find_library(GEOS geos_c REQUIRED) # judges drawings, in tests alone
+if(TESTS)
+    find_package(GTest REQUIRED)
+    find_package(benchmark REQUIRED)
+    find_library(GEOS geos_c REQUIRED) # judges drawings, in tests alone
+endif()
 pkg_check_modules(OUTSIDE REQUIRED IMPORTED_TARGET
     egl glesv2 glu sdl2 libpng libjpeg freetype2 harfbuzz bullet libcurl openssl icu-uc icu-i18n
     opus speexdsp libavformat libavcodec libavutil libswscale libswresample)

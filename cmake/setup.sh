@@ -1,10 +1,11 @@
-# For ./run and ./test: installs the Debian packages of packages.txt that are missing.
+# For ./run and ./test: installs missing Debian packages, configures and builds.
 
 top=$(cd "$(dirname "${BASH_SOURCE[0]}")/.." && pwd)
 
+# install_packages LIST...: those that the lists name and the system lacks
 install_packages() {
     local missing
-    missing=$(comm -23 <(grep -v '^#' "$top/packages.txt" | sort -u) \
+    missing=$(comm -23 <(cd "$top" && grep -hv '^#' "$@" | sort -u) \
         <(dpkg-query -W -f '${db:Status-Abbrev}${Package}\n' | sed -n 's/^ii *//p' | sort -u))
     [ -n "$missing" ] || return 0
     echo "Installing Debian packages:" $missing
