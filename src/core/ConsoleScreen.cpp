@@ -1,7 +1,9 @@
 #include "core/ConsoleScreen.h"
 
+#include "core/QuorvaneVersion.h"
 #include "core/RunState.h"
 #include "core/SentrySdk.h"
+#include "engine/platform/Numbers.h"
 #include "engine/platform/Preferences.h"
 #include "engine/scene/Template.h"
 #include "engine/ui/Controls.h"
@@ -23,7 +25,7 @@ void ConsoleScreen::InitializeSentry()
 {
     if (std::exchange(initialized->yes, true))
         return;
-    SentrySdk::Initialize(Settings::Get("report_endpoint"), "280000", true);
+    SentrySdk::Initialize(Settings::Get("report_endpoint"), NumberText(RB_VERSION_ID), true);
 }
 
 void ConsoleScreen::OnGui(ScreenGui& gui)

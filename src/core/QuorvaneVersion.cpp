@@ -9,5 +9,5 @@ ENGINE_COMPONENT(QuorvaneVersion)
 
 void QuorvaneVersion::OnStart()
 {
-    object->Get<Text>()->text = "28.0.0";
+    object->Get<Text>()->text = QUORVANE_VERSION;
 }

@@ -3,6 +3,7 @@
 #include "core/Offered.h"
 #include "core/SceneLoader.h"
 #include "engine/platform/Numbers.h"
+#include "engine/platform/Text.h"
 #include "geometry/GeomBkgndThread.h"
 #include "geometry/Geometry.h"
 #include "link/ILayersAndScenes.h"
@@ -130,11 +131,8 @@ void NetworkConn::Layers(const QCommand& record)
         const bool hidden = last != numbers.size() - 1;
         numbers.resize(last + 1);
         std::vector<int> ids;
-        for (size_t at = 0; at <= numbers.size();) {
-            const size_t comma = std::min(numbers.find(',', at), numbers.size());
-            ids.push_back(ParseInt(numbers.substr(at, comma - at)).value_or(-1));
-            at = comma + 1;
-        }
+        for (std::string_view id : Split(numbers, ","))
+            ids.push_back(ParseInt(id).value_or(-1));
         if (ids.size() < 2)
             continue;
         auto folder = std::make_shared<Layer>();

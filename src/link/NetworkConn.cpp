@@ -3,6 +3,7 @@
 #include "core/CheckFinite.h"
 #include "core/Offered.h"
 #include "core/Options.h"
+#include "core/QuorvaneVersion.h"
 #include "core/SceneLoader.h"
 #include "engine/gpu/Camera.h"
 #include "engine/platform/Net.h"

@@ -45,9 +45,6 @@ struct KRefreshCDef : KBase { // "send this definition again"
 
 class NetworkConn : public engine::Component {
 public:
-    static constexpr const char* QUORVANE_VERSION = "28.0.0";
-    static constexpr int RB_VERSION_ID = 280000;
-
     // --- set in the template ---
     engine::Ref<engine::SceneObject> lessonManager, cloudNetworkingPrefab, multiPlayerPrefab,
         ghostHeadset, ghostController, o_geometry;

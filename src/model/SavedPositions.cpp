@@ -6,6 +6,7 @@
 #include "core/Options.h"
 #include "core/SceneLoader.h"
 #include "engine/platform/Numbers.h"
+#include "engine/platform/Text.h"
 #include "geometry/Geometry.h"
 #include "model/INavigationSide.h"
 #include "model/Model.h"
@@ -18,20 +19,11 @@ namespace {
 const std::string PREFERENCE = "unity_recent_locations";
 constexpr size_t MAX_LENGTH = 20;
 
-std::vector<std::string> Split(const std::string& text, std::string_view by)
-{
-    std::vector<std::string> parts;
-    for (size_t at = 0; at <= text.size();) {
-        size_t end = std::min(text.find(by, at), text.size());
-        parts.push_back(text.substr(at, end - at));
-        at = end + by.size();
-    }
-    return parts;
-}
-
 std::vector<std::string> Read()
 {
-    auto entries = Split(MessageBox::ReadRegistry(PREFERENCE, ""), "!!");
+    const std::string stored = MessageBox::ReadRegistry(PREFERENCE, "");
+    const auto pieces = Split(stored, "!!");
+    std::vector<std::string> entries(pieces.begin(), pieces.end());
     std::erase(entries, "");
     return entries;
 }
@@ -94,7 +86,7 @@ void Model::RestorePositionInNewModel()
     if (found.empty())
         return;
     std::vector<float> numbers;
-    for (const std::string& field : Split(found.substr(key.size() + 1), "!"))
+    for (std::string_view field : Split(std::string_view(found).substr(key.size() + 1), "!"))
         numbers.push_back(static_cast<float>(ParseNumber(field).value_or(0)));
     const bool all_finite = std::all_of(numbers.begin(), numbers.end(),
                                         [](float number) { return std::isfinite(number); });

@@ -5,6 +5,8 @@
 //
 // All but MainThreadFlush runs on the geometry thread.
 
+#include <atomic>
+#include <set>
 #include <unordered_set>
 
 #include "geometry/EdgeColor.h"

@@ -5,7 +5,9 @@
 //
 // All but MainThreadFlush runs on the geometry thread.
 
+#include <atomic>
 #include <functional>
+#include <map>
 #include <optional>
 #include <set>
 #include <unordered_set>

@@ -10,6 +10,7 @@
 #include "engine/frame/Log.h"
 #include "engine/platform/Numbers.h"
 #include "engine/platform/Preferences.h"
+#include "engine/platform/Text.h"
 #include "engine/scene/Template.h"
 #include "engine/xr/Xr.h"
 #include "render/IModelRoot.h"
@@ -184,13 +185,11 @@ void SkyboxPicker::LoadFromRegistry()
         return;
     }
     std::vector<double> numbers;
-    for (size_t at = 0; at <= blank;) {
-        size_t end = std::min(text.find(',', at), blank);
-        auto number = ParseNumber(std::string_view(text).substr(at, end - at));
+    for (std::string_view piece : Split(std::string_view(text).substr(0, blank), ",")) {
+        auto number = ParseNumber(piece);
         if (!number || !std::isfinite(*number))
             return;
         numbers.push_back(*number);
-        at = end + 1;
     }
     std::string file = text.substr(blank + 1);
     if (numbers.size() >= 2 && !file.empty() && SetCustomSkybox(file))

@@ -68,4 +68,15 @@ int CompareText(std::string_view a, std::string_view b)
                                  status);
 }
 
+std::vector<std::string_view> Split(std::string_view text, std::string_view separator)
+{
+    std::vector<std::string_view> pieces;
+    for (size_t end; (end = text.find(separator)) != text.npos;) {
+        pieces.push_back(text.substr(0, end));
+        text.remove_prefix(end + separator.size());
+    }
+    pieces.push_back(text);
+    return pieces;
+}
+
 } // namespace engine

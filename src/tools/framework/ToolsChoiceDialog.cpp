@@ -51,16 +51,11 @@ auto Remember(Option<bool>& option, const char* key)
 void ToolsChoiceDialog::LoadDisabledTools(ToolSelectionUI& tsel_ui)
 {
     const std::string stored = MessageBox::ReadRegistry(DISABLED_TOOLS, "");
-    std::string_view rest = stored;
-    for (bool mode = true; !rest.empty(); mode = false) {
-        const size_t end = std::min(rest.find(';'), rest.size());
-        const std::string field = Trimmed(rest.substr(0, end));
-        rest.remove_prefix(std::min(end + 1, rest.size()));
-        if (mode)
-            tsel_ui.custom_disabled_tools_mode = ParseInt(field).value_or(0) > 0;
-        else if (!field.empty() && field != "-")
-            tsel_ui.custom_disabled_tools.insert(field);
-    }
+    const auto fields = Split(stored, ";"); // the mode, then the names of tools
+    tsel_ui.custom_disabled_tools_mode = ParseInt(fields[0]).value_or(0) > 0;
+    for (size_t i = 1; i < fields.size(); i++)
+        if (const std::string name = Trimmed(fields[i]); !name.empty() && name != "-")
+            tsel_ui.custom_disabled_tools.insert(name);
 }
 
 void ToolsChoiceDialog::SaveDisabledTools()

@@ -27,6 +27,14 @@ TEST(Text, IsBuiltFromTheNumbersOfLetters)
         EXPECT_THROW(AppendLetter(text, bad), BadRecord);
 }
 
+TEST(Text, IsSplitWithItsEmptyPieces)
+{
+    using Pieces = std::vector<std::string_view>;
+    EXPECT_EQ(Split("a,,b,", ","), (Pieces{"a", "", "b", ""}));
+    EXPECT_EQ(Split("a!b!!c", "!!"), (Pieces{"a!b", "c"}));
+    EXPECT_EQ(Split("", ","), (Pieces{""}));
+}
+
 TEST(Text, IsSortedAsPeopleDo)
 {
     std::vector<std::string> names{"Zebra", "B", "a", "\u00e4pfel", "A", "b", "apfel"};
