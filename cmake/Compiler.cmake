@@ -27,6 +27,9 @@ if(HAS_MOLD)
     target_link_options(flags INTERFACE -fuse-ld=mold)
 endif()
 
+# Debug information for all of Beast's templates would make the library three times as large.
+set_source_files_properties(src/engine/platform/WebSocket.cpp PROPERTIES COMPILE_OPTIONS -g0)
+
 add_library(pch OBJECT cmake/pch.cpp)
 target_link_libraries(pch PUBLIC flags outside)
 target_precompile_headers(pch PRIVATE ${CMAKE_SOURCE_DIR}/src/engine/Pch.h)

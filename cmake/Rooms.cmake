@@ -65,6 +65,8 @@ function(test_program program folder)
         add_executable(test_${program} ${sources} ${CMAKE_SOURCE_DIR}/tests/EndOfProgram.cpp)
         target_include_directories(test_${program} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
         target_precompile_headers(test_${program} REUSE_FROM pch_tests)
+        # EXPECT_… after an if without braces; the compiler no longer knows that it comes from a library.
+        target_compile_options(test_${program} PRIVATE -Wno-dangling-else)
         whole(test_${program} ${ARGN})
         target_link_libraries(test_${program} PRIVATE GTest::gmock GTest::gtest GTest::gtest_main)
         if(NOT program MATCHES "^(engine_|core)")

@@ -1,21 +1,17 @@
 #include "core/BkgndThread.h"
 
-#include <algorithm>
 #include <condition_variable>
 #include <deque>
-#include <thread>
-#include <vector>
 
 #include "core/RunState.h"
 #include "core/SceneLoader.h"
 #include "engine/frame/Frame.h"
 #include "engine/frame/Log.h"
+#include "engine/frame/Threads.h"
 
 using namespace engine;
 
 struct BkgndThread::Handle::State {
-    std::string name;
-    std::thread thread;
     std::atomic<bool> running = true;
 };
 
@@ -27,39 +23,23 @@ namespace {
 
 constexpr double FOREVER = 1e9;
 
-// All threads that this file has started. Never destroyed: they may end at any time.
-struct Threads {
+// Never destroyed: threads may end at any time.
+struct Background {
+    Threads started;
+
     std::mutex lock; // guards all that follows
     std::condition_variable_any changed;
-    std::vector<std::shared_ptr<BkgndThread::Handle::State>> started;
     bool ending = false;
 
     // Dispatchers with a waiting job, in the order in which they were first scheduled.
     std::deque<std::shared_ptr<BkgndThread::Dispatcher::State>> requestQueue;
     bool has_worker = false;
-
-    // Takes the ended ones out, to be joined outside the lock.
-    std::vector<std::shared_ptr<BkgndThread::Handle::State>> TakeEnded()
-    {
-        auto first_ended =
-            std::stable_partition(started.begin(), started.end(),
-                                  [](const auto& state) { return state->running.load(); });
-        std::vector<std::shared_ptr<BkgndThread::Handle::State>> ended(first_ended, started.end());
-        started.erase(first_ended, started.end());
-        return ended;
-    }
 };
 
-Threads& All()
+Background& All()
 {
-    static Threads& all = *new Threads;
+    static Background& all = *new Background;
     return all;
-}
-
-void Join(const std::vector<std::shared_ptr<BkgndThread::Handle::State>>& ended)
-{
-    for (const auto& state : ended)
-        state->thread.join();
 }
 
 } // namespace
@@ -82,9 +62,7 @@ void BkgndThread::Handle::Join() const
 BkgndThread::Handle BkgndThread::Start(std::string name, std::function<void()> body)
 {
     auto state = std::make_shared<Handle::State>();
-    state->name = name;
-    std::unique_lock hold(All().lock);
-    state->thread = StartThread(std::move(name), [state, body = std::move(body)]() mutable {
+    auto run = [state, body = std::move(body)]() mutable {
         Busy busy;
         Guarded(body);
         body = nullptr; // what it owned goes before the thread counts as ended
@@ -93,13 +71,11 @@ BkgndThread::Handle BkgndThread::Start(std::string name, std::function<void()> b
             state->running = false;
         }
         All().changed.notify_all();
+    };
+    All().started.Start(std::move(name), std::move(run), [] {
         if (Ending())
             SceneLoader::OneShotEvent([] {}); // wakes EndAll
     });
-    auto ended = All().TakeEnded();
-    All().started.push_back(state);
-    hold.unlock();
-    ::Join(ended);
     return Handle(state);
 }
 
@@ -137,20 +113,13 @@ void BkgndThread::EndAll()
     constexpr double PATIENCE = 5; // real seconds until the log names who holds the end up
     std::unique_lock hold(All().lock);
     All().ending = true;
+    hold.unlock();
     All().changed.notify_all();
-    for (;;) {
-        auto ended = All().TakeEnded();
-        if (All().started.empty() && ended.empty())
-            break;
-        hold.unlock();
-        ::Join(ended);
-        if (ended.empty() && !SceneLoader::WaitForAndRunOneShotEvents(PATIENCE)) {
-            std::lock_guard reading(All().lock);
-            for (const auto& state : All().started)
-                Log::Warning("The end of the program waits for the thread " + state->name);
-        }
-        hold.lock();
-    }
+    while (!All().started.JoinEnded())
+        if (!SceneLoader::WaitForAndRunOneShotEvents(PATIENCE))
+            for (const auto& name : All().started.Running())
+                Log::Warning("The end of the program waits for the thread " + name);
+    hold.lock();
     auto never_run = std::exchange(All().requestQueue, {});
     All().has_worker = false;
     All().ending = false;

@@ -1,14 +1,11 @@
 // HTTP by libcurl.
 
-#include <condition_variable>
-#include <list>
-#include <mutex>
-
 #include <curl/curl.h>
 
 #include "engine/frame/Drive.h"
 #include "engine/frame/Frame.h"
 #include "engine/frame/Steps.h"
+#include "engine/frame/Threads.h"
 #include "engine/platform/Net.h"
 
 namespace engine {
@@ -59,33 +56,15 @@ struct Closer {
     void operator()(curl_slist* list) const { curl_slist_free_all(list); }
 };
 
-// Transfers of the main thread, each on a thread of its own.
-struct Transfers {
-    struct One {
-        std::thread thread;
-        std::shared_ptr<std::atomic<bool>> done;
-    };
-    std::list<One> all;
-
-    void Reap(bool wait)
-    {
-        all.remove_if([&](One& one) {
-            if (!wait && !*one.done)
-                return false;
-            one.thread.join();
-            return true;
-        });
-    }
-};
-Transfers& TheTransfers()
+Threads& Transfers() // of the main thread
 {
-    static auto* transfers = new Transfers;
+    static auto* transfers = new Threads;
     return *transfers;
 }
 
 const bool HOOKED = AddHook(Hook::Shutdown, [] {
     ++ends;
-    TheTransfers().Reap(true);
+    Transfers().JoinAll();
 });
 
 } // namespace
@@ -159,11 +138,9 @@ HttpReply Fetch(const HttpRequest& request, double at_most)
 Awaitable Transfer(HttpRequest request, HttpReply& reply, double at_most)
 {
     inner::RequireMainThread("Transfer");
-    auto& transfers = TheTransfers();
-    transfers.Reap(false);
     auto done = std::make_shared<std::atomic<bool>>(false);
     auto fetched = std::make_shared<HttpReply>();
-    auto thread = StartThread("http", [=, request = std::move(request)] {
+    Transfers().Start("http", [=, request = std::move(request)] {
         try {
             *fetched = Fetch(request, at_most);
         } catch (const std::exception& error) {
@@ -171,7 +148,6 @@ Awaitable Transfer(HttpRequest request, HttpReply& reply, double at_most)
         }
         *done = true;
     });
-    transfers.all.push_back({std::move(thread), done});
     return Until([=, &reply] {
         if (!*done)
             return false;

@@ -3,7 +3,6 @@
 #include <atomic>
 #include <deque>
 #include <future>
-#include <list>
 
 #include <boost/asio/connect.hpp>
 #include <boost/asio/ip/tcp.hpp>
@@ -17,6 +16,7 @@
 
 #include "engine/frame/Frame.h"
 #include "engine/frame/Steps.h"
+#include "engine/frame/Threads.h"
 #include "engine/platform/Net.h"
 
 namespace engine {
@@ -25,24 +25,6 @@ namespace asio = boost::asio;
 namespace beast = boost::beast;
 namespace websocket = beast::websocket;
 using boost::system::error_code;
-
-struct WebSocketLine {
-    struct Message {
-        std::vector<uint8_t> bytes;
-        bool is_text;
-        std::shared_ptr<std::promise<void>> left;
-    };
-    virtual ~WebSocketLine() = default;
-    virtual void Start() = 0; // these three on its own thread
-    virtual void Queue(Message message) = 0;
-    virtual void Close() = 0;
-
-    asio::io_context io{1};
-    std::atomic<bool> ended = false;
-    std::function<void()> on_open, on_close;
-    std::function<void(std::span<const uint8_t>, bool)> on_message;
-    std::function<void(std::string)> on_error;
-};
 
 namespace {
 
@@ -91,14 +73,101 @@ asio::ssl::context& Certificates()
     return context;
 }
 
-// Next is what carries the messages: a connection, or TLS over one. Nothing is compressed, since
-// the large messages are already.
-template <class Next>
-class Session : public WebSocketLine {
+// What carries the messages: a connection, or TLS over one. Being one type, whose waiting calls are
+// one type as well, it spares the compiler all of Beast a second time, and the layers below for
+// each kind of call.
+class Carrier {
 public:
-    explicit Session(Url url) : url(std::move(url)), resolver(io), socket(Make(io)), closing(io) {}
+    using next_layer_type = beast::tcp_stream; // what Beast asks for in a stream
+    using executor_type = next_layer_type::executor_type;
+    next_layer_type& next_layer() { return tls ? tls->next_layer() : *plain; }
+    const next_layer_type& next_layer() const { return tls ? tls->next_layer() : *plain; }
+    executor_type get_executor() { return next_layer().get_executor(); }
 
-    void Start() override
+    Carrier(asio::io_context& io, bool secure)
+    {
+        if (secure)
+            tls.emplace(io, Certificates());
+        else
+            plain.emplace(io);
+    }
+
+    using Moved = std::function<void(error_code, size_t)>;
+    template <class Buffers, class Handler>
+    void async_read_some(const Buffers& buffers, Handler&& handler)
+    {
+        Read(FirstOf<asio::mutable_buffer>(buffers), Shared<Moved>(std::forward<Handler>(handler)));
+    }
+    template <class Buffers, class Handler>
+    void async_write_some(const Buffers& buffers, Handler&& handler)
+    {
+        std::vector<asio::const_buffer> all(asio::buffer_sequence_begin(buffers),
+                                            asio::buffer_sequence_end(buffers));
+        Write(std::move(all), Shared<Moved>(std::forward<Handler>(handler)));
+    }
+
+    using Ended = std::function<void(error_code)>;
+    template <class Handler>
+    friend void async_teardown(beast::role_type role, Carrier& carrier, Handler&& handler)
+    {
+        carrier.End(role, Shared<Ended>(std::forward<Handler>(handler)));
+    }
+
+    std::optional<beast::ssl_stream<beast::tcp_stream>> tls;
+
+private:
+    template <class Call,
+              class Handler> // a function object must be copyable, these handlers aren't
+    static Call Shared(Handler&& handler)
+    {
+        auto shared = std::make_shared<std::decay_t<Handler>>(std::forward<Handler>(handler));
+        return [shared](auto... results) { (*shared)(results...); };
+    }
+    template <class Buffer, class Buffers>
+    static Buffer FirstOf(const Buffers& buffers)
+    {
+        for (auto at = asio::buffer_sequence_begin(buffers);
+             at != asio::buffer_sequence_end(buffers); ++at)
+            if (Buffer buffer = *at; buffer.size() > 0)
+                return buffer;
+        return {};
+    }
+    void Read(asio::mutable_buffer into, Moved done)
+    {
+        tls ? tls->async_read_some(into, std::move(done))
+            : plain->async_read_some(into, std::move(done));
+    }
+    void Write(std::vector<asio::const_buffer> from, Moved done)
+    {
+        tls ? tls->async_write_some(from, std::move(done))
+            : plain->async_write_some(from, std::move(done));
+    }
+    void End(beast::role_type role, Ended done)
+    {
+        using beast::async_teardown, websocket::async_teardown;
+        tls ? async_teardown(role, *tls, std::move(done))
+            : async_teardown(role, plain->socket(), std::move(done));
+    }
+
+    std::optional<beast::tcp_stream> plain;
+};
+
+} // namespace
+
+// Nothing is compressed, since the large messages are already.
+struct WebSocketLine {
+    struct Message {
+        std::vector<uint8_t> bytes;
+        bool is_text;
+        std::shared_ptr<std::promise<void>> left;
+    };
+
+    explicit WebSocketLine(Url url)
+        : url(std::move(url)), resolver(io), socket(io, this->url.secure), closing(io)
+    {
+    }
+
+    void Start() // these three on its own thread
     {
         resolver.async_resolve(url.host, url.port, [this](error_code error, auto found) {
             if (Failed(error))
@@ -111,7 +180,7 @@ public:
         });
     }
 
-    void Queue(Message message) override
+    void Queue(Message message)
     {
         if (stopped)
             return;
@@ -120,7 +189,7 @@ public:
             WriteNext();
     }
 
-    void Close() override
+    void Close()
     {
         if (std::exchange(stopped, true))
             return;
@@ -135,31 +204,27 @@ public:
             SayGoodbye();
     }
 
+    asio::io_context io{1};
+    std::atomic<bool> ended = false;
+    std::function<void()> on_open, on_close;
+    std::function<void(std::span<const uint8_t>, bool)> on_message;
+    std::function<void(std::string)> on_error;
+
 private:
-    static websocket::stream<Next, false> Make(asio::io_context& io)
-    {
-        if constexpr (std::is_same_v<Next, beast::tcp_stream>)
-            return websocket::stream<Next, false>(io);
-        else
-            return websocket::stream<Next, false>(io, Certificates());
-    }
     beast::tcp_stream& Lowest() { return beast::get_lowest_layer(socket); }
 
     void Secure()
     {
-        if constexpr (std::is_same_v<Next, beast::tcp_stream>)
-            Greet();
-        else {
-            auto& tls = socket.next_layer();
-            // The server chooses its certificate by this name, and it must be the one that we
-            // asked.
-            SSL_set_tlsext_host_name(tls.native_handle(), url.host.c_str());
-            tls.set_verify_callback(asio::ssl::host_name_verification(url.host));
-            tls.async_handshake(asio::ssl::stream_base::client, [this](error_code error) {
-                if (!Failed(error))
-                    Greet();
-            });
-        }
+        auto& tls = socket.next_layer().tls;
+        if (!tls)
+            return Greet();
+        // The server chooses its certificate by this name, and it must be the one that we asked.
+        SSL_set_tlsext_host_name(tls->native_handle(), url.host.c_str());
+        tls->set_verify_callback(asio::ssl::host_name_verification(url.host));
+        tls->async_handshake(asio::ssl::stream_base::client, [this](error_code error) {
+            if (!Failed(error))
+                Greet();
+        });
     }
 
     void Greet()
@@ -256,12 +321,14 @@ private:
 
     Url url;
     asio::ip::tcp::resolver resolver;
-    websocket::stream<Next, false> socket;
+    websocket::stream<Carrier, false> socket;
     asio::steady_timer closing;
     beast::flat_buffer received;
     std::deque<Message> queue;
     bool open = false, stopped = false;
 };
+
+namespace {
 
 void Run(WebSocketLine& line)
 {
@@ -279,22 +346,23 @@ void Run(WebSocketLine& line)
 }
 
 struct Lines {
-    struct One {
-        std::thread thread;
-        std::shared_ptr<WebSocketLine> line;
-        std::shared_ptr<std::atomic<bool>> done;
-    };
+    Threads threads;
     std::mutex lock; // guards the list
-    std::list<One> all;
+    std::vector<std::weak_ptr<WebSocketLine>> all;
 
-    void Reap()
+    void Start(const std::shared_ptr<WebSocketLine>& line)
     {
-        all.remove_if([](One& one) {
-            if (!*one.done)
-                return false;
-            one.thread.join();
-            return true;
-        });
+        std::lock_guard guard(lock);
+        std::erase_if(all, [](const auto& one) { return one.expired(); });
+        all.push_back(line);
+        threads.Start("websocket", [line] { Run(*line); });
+    }
+    void StopAll()
+    {
+        std::lock_guard guard(lock);
+        for (const auto& one : all)
+            if (auto line = one.lock())
+                line->io.stop();
     }
 };
 Lines& TheLines()
@@ -304,14 +372,8 @@ Lines& TheLines()
 }
 
 const bool HOOKED = AddHook(Hook::Shutdown, [] {
-    auto& lines = TheLines();
-    std::unique_lock guard(lines.lock);
-    auto last = std::exchange(lines.all, {});
-    guard.unlock(); // their last calls may still use other lines
-    for (auto& one : last)
-        one.line->io.stop();
-    for (auto& one : last)
-        one.thread.join();
+    TheLines().StopAll();
+    TheLines().threads.JoinAll();
 });
 
 // Only if the thread still runs: nobody else would ever take it out of the queue again.
@@ -334,25 +396,13 @@ void WebSocketClient::Connect(std::string text)
 {
     if (line)
         throw std::logic_error("WebSocket was already connected once");
-    auto url = ReadUrl(text);
-    if (url.secure)
-        line = std::make_shared<Session<beast::ssl_stream<beast::tcp_stream>>>(std::move(url));
-    else
-        line = std::make_shared<Session<beast::tcp_stream>>(std::move(url));
+    line = std::make_shared<WebSocketLine>(ReadUrl(text));
     line->on_open = std::move(on_open);
     line->on_message = std::move(on_message);
     line->on_error = std::move(on_error);
     line->on_close = std::move(on_close);
 
-    auto& lines = TheLines();
-    std::lock_guard guard(lines.lock);
-    lines.Reap();
-    auto done = std::make_shared<std::atomic<bool>>(false);
-    auto thread = StartThread("websocket", [line = line, done] {
-        Run(*line);
-        *done = true;
-    });
-    lines.all.push_back({std::move(thread), line, done});
+    TheLines().Start(line);
 }
 
 void WebSocketClient::Send(std::span<const uint8_t> bytes, bool is_text)
