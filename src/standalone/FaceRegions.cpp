@@ -16,19 +16,29 @@ double Cross(Vector2d v, Vector2d w)
 
 // Looks at the plane so that the inner side of an edge is its left. Leaving out the axis on which
 // the normal is longest keeps the other two coordinates exact.
-std::vector<Vector2d> Flattened(const Vector3d& normal, std::span<const Vector3d> corners)
+class View {
+public:
+    explicit View(const Vector3d& normal)
+    {
+        int axis = std::abs(normal.x) > std::abs(normal.y) ? 0 : 1;
+        if (std::abs(normal.z) > std::abs(normal[axis]))
+            axis = 2;
+        right = (axis + 1) % 3, up = (axis + 2) % 3;
+        if (normal[axis] > 0)
+            std::swap(right, up);
+        area_scale = 1 / std::abs(normal[axis]);
+    }
+    Vector2d operator()(const Vector3d& point) const { return {point[right], point[up]}; }
+    double area_scale; // from seen areas to those in the plane
+
+private:
+    int right, up;
+};
+
+// Whether the ray to the right of p meets the edge.
+bool IsLeftOfEdge(Vector2d p, Vector2d a, Vector2d b)
 {
-    int axis = std::abs(normal.x) > std::abs(normal.y) ? 0 : 1;
-    if (std::abs(normal.z) > std::abs(normal[axis]))
-        axis = 2;
-    int right = (axis + 1) % 3, up = (axis + 2) % 3;
-    if (normal[axis] > 0)
-        std::swap(right, up);
-    std::vector<Vector2d> flat;
-    flat.reserve(corners.size());
-    for (const Vector3d& corner : corners)
-        flat.push_back({corner[right], corner[up]});
-    return flat;
+    return (a.y > p.y) != (b.y > p.y) && (Cross(b - a, p - a) > 0) == (b.y > a.y);
 }
 
 // Rises with the angle, from 0 to 4, and is the same on every processor.
@@ -43,11 +53,10 @@ class Drawing {
 public:
     Drawing(const Vector3d& normal, std::span<const Vector3d> corners,
             std::span<const DirectedEdge> edges)
-        : edges(edges), flat(Flattened(normal, corners)), is_in(edges.size(), true)
+        : edges(edges), view(normal), is_in(edges.size(), true)
     {
-        const double longest =
-            std::max({std::abs(normal.x), std::abs(normal.y), std::abs(normal.z)});
-        scale = 1 / longest;
+        for (const Vector3d& corner : corners)
+            flat.push_back(view(corner));
         at_corner.resize(corners.size());
         for (int i = 0; i < int(edges.size()); i++) {
             at_corner.at(edges[i].from).push_back(i);
@@ -191,7 +200,7 @@ private:
             const int piece = piece_of[edges[first].from];
             if (area > 0) {
                 outlines.push_back(OutlineOf(walk, piece, area));
-                regions.push_back({std::move(walk), {}, area * scale});
+                regions.push_back({std::move(walk), {}, area * view.area_scale});
             } else {
                 holes.push_back({std::move(walk), piece});
             }
@@ -218,7 +227,7 @@ private:
         bool inside = false;
         Vector2d a = outline.points.back();
         for (const Vector2d& b : outline.points) {
-            if ((a.y > p.y) != (b.y > p.y) && (Cross(b - a, p - a) > 0) == (b.y > a.y))
+            if (IsLeftOfEdge(p, a, b))
                 inside = !inside;
             a = b;
         }
@@ -243,8 +252,8 @@ private:
     }
 
     std::span<const DirectedEdge> edges;
+    const View view;
     std::vector<Vector2d> flat;
-    double scale;            // from flattened areas to those in the plane
     std::vector<bool> is_in; // edges that are no dead ends
     std::vector<std::vector<int>> at_corner;
     std::vector<int> next, piece_of;
@@ -259,4 +268,71 @@ std::vector<FaceRegion> FaceRegions(const Vector3d& normal, std::span<const Vect
                                     std::span<const DirectedEdge> edges)
 {
     return Drawing(normal, corners, edges).Regions();
+}
+
+// ── Inside loops ──
+
+bool LiesInside(const Vector3d& point, const Vector3d& normal, const PlaneLoops& loops)
+{
+    const View view(normal);
+    const Vector2d p = view(point);
+    bool inside = false;
+    for (auto& loop : loops) {
+        if (loop.empty())
+            continue;
+        Vector2d a = view(loop.back());
+        for (const Vector3d& corner : loop) {
+            const Vector2d b = view(corner);
+            if (IsLeftOfEdge(p, a, b))
+                inside = !inside;
+            a = b;
+        }
+    }
+    return inside;
+}
+
+// Crosses the loops between two corners, and takes the middle of the widest piece.
+std::optional<Vector3d> PointInside(const Vector3d& normal, const PlaneLoops& loops)
+{
+    constexpr int TRIES = 8; // at the widest gaps between corners: one of them has room on its line
+
+    const View view(normal);
+    std::vector<double> heights;
+    for (auto& loop : loops)
+        for (const Vector3d& corner : loop)
+            heights.push_back(view(corner).y);
+    std::sort(heights.begin(), heights.end());
+    std::vector<std::pair<double, double>> gaps; // how wide, and where its middle is
+    for (std::size_t i = 1; i < heights.size(); i++)
+        if (heights[i] > heights[i - 1])
+            gaps.push_back({heights[i] - heights[i - 1], (heights[i] + heights[i - 1]) / 2});
+    std::stable_sort(gaps.begin(), gaps.end(),
+                     [](const auto& a, const auto& b) { return a.first > b.first; });
+    if (gaps.size() > TRIES)
+        gaps.resize(TRIES);
+
+    std::optional<Vector3d> best;
+    double best_room = 0;
+    for (auto [gap, height] : gaps) {
+        std::vector<std::pair<double, Vector3d>> crossings;
+        for (auto& loop : loops)
+            for (std::size_t i = 0; i < loop.size(); i++) {
+                const Vector3d &a = loop[i], &b = loop[(i + 1) % loop.size()];
+                const double from = view(a).y, to = view(b).y;
+                if ((from > height) == (to > height))
+                    continue;
+                const Vector3d at = a + (b - a) * ((height - from) / (to - from));
+                crossings.push_back({view(at).x, at});
+            }
+        std::stable_sort(crossings.begin(), crossings.end(),
+                         [](const auto& a, const auto& b) { return a.first < b.first; });
+        for (std::size_t i = 1; i < crossings.size(); i += 2) {
+            const double room = std::min(gap, crossings[i].first - crossings[i - 1].first);
+            if (room > best_room) {
+                best_room = room;
+                best = (crossings[i].second + crossings[i - 1].second) / 2;
+            }
+        }
+    }
+    return best;
 }

@@ -6,6 +6,7 @@
 //     join two faces    the loops of both, without the edge that goes
 //     find its holes    its outline, and the loops of the faces inside run backwards
 
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -30,3 +31,12 @@ struct FaceRegion {
 // Regions come in the order of their first edge, and outlines begin with it.
 std::vector<FaceRegion> FaceRegions(const Vector3d& normal, std::span<const Vector3d> corners,
                                     std::span<const DirectedEdge> edges);
+
+// ── Inside loops, in double precision ──
+// The outer loop and the holes in any order and direction: inside is what an odd number of loops
+// surrounds. All lie in one plane, and points should, too.
+
+using PlaneLoops = std::vector<std::span<const Vector3d>>;
+bool LiesInside(const Vector3d& point, const Vector3d& normal, const PlaneLoops& loops);
+// As far from all of them as comes easily; the same one each time. None: there is no inside.
+std::optional<Vector3d> PointInside(const Vector3d& normal, const PlaneLoops& loops);

@@ -1,0 +1,38 @@
+#include "standalone/C_AddFace.h"
+
+#include "standalone/C_Pencil.h"
+#include "standalone/FaceSite.h"
+
+void C_AddFace::UpdateGeometry(ContentEdit& cedit) const
+{
+    cedit.ClearSelection();
+    if (v_list.empty())
+        return;
+    if (auto face = ContentEdit::TryCreateFaceDefinition(FaceDefinition::Loop(v_list), {})) {
+        InsertNewFace(cedit, face, nullptr);
+        return;
+    }
+    Vector3d before = v_list.back();
+    for (const Vector3d& corner : v_list)
+        C_Pencil::AddEdgeOnly(cedit, std::exchange(before, corner), corner);
+}
+
+void C_AddFace::InsertNewFace(ContentEdit& cedit, const FaceRef& new_fdef, CSelection* csel1)
+{
+    const FaceSite site(cedit, *new_fdef, csel1);
+    if (site.parts.size() == 1 && site.covered.size() == 1) { // it is there already
+        if (csel1)
+            csel1->Add(site.covered[0]);
+        return;
+    }
+    for (const FaceRef& face : site.covered)
+        cedit.RemoveFaceEdgeDefinition(face);
+    for (const FaceRef& part : site.parts) {
+        C_Pencil::AddFaceDefinitionRemovingAdjacentEdges(cedit, part, false);
+        if (csel1)
+            csel1->Add(part);
+    }
+    for (const FaceRef& face : site.covered)
+        for (const SymEdge& edge : face->EnumEdges())
+            cedit.AddEdgeIfNotPresent(edge.v1, edge.v2);
+}

@@ -1,0 +1,54 @@
+#include "standalone/C_Vertex.h"
+
+void C_Vertex::UpdateGeometry(ContentEdit& cedit) const
+{
+    for (const FaceEdgeRef& fedef : cedit.EnumFedefs<FaceEdgeDefinition>(point)) {
+        if (auto edge = fedef->IfEdge()) {
+            if (!CutEdge(edge->v1, edge->v2))
+                continue;
+            cedit.RemoveFaceEdgeDefinition(fedef);
+            cedit.AddEdgeDefinition(edge->v1, point);
+            cedit.AddEdgeDefinition(point, edge->v2);
+            continue;
+        }
+        const FaceDefinition& face = *fedef->IfFace();
+        auto loop = SplitLoop(face.loop);
+        std::vector<std::optional<FaceDefinition::Loop>> holes;
+        bool any = loop.has_value();
+        for (auto& hole : face.holes)
+            any |= holes.emplace_back(SplitLoop(hole)).has_value();
+        if (!any)
+            continue;
+        const FaceRef changed = ContentEdit::Duplicate(face);
+        if (loop)
+            changed->loop = *std::move(loop);
+        for (size_t i = 0; i < holes.size(); i++)
+            if (holes[i])
+                changed->holes[i] = *std::move(holes[i]);
+        cedit.RemoveFaceEdgeDefinition(fedef);
+        cedit.AddFaceEdgeDefinition(changed);
+    }
+}
+
+bool C_Vertex::CutEdge(const Vector3d& v1, const Vector3d& v2) const
+{
+    const Vector3d way = v2 - v1;
+    const double length = way.magnitude();
+    if (length < 2 * EPSILON)
+        return false;
+    const double along = Vector3d::Dot(point - v1, way) / length;
+    if (along < EPSILON || along > length - EPSILON)
+        return false;
+    return Vector3d::ProjectOnPlane(point - v1, way).sqrMagnitude() <= EPSILON2 &&
+           !AreOneVertex(point, v1) && !AreOneVertex(point, v2);
+}
+
+std::optional<FaceDefinition::Loop> C_Vertex::SplitLoop(const FaceDefinition::Loop& loop) const
+{
+    std::optional<FaceDefinition::Loop> split;
+    const int length = loop.Length();
+    for (int i = 0, inserted = 0; i < length; i++)
+        if (CutEdge(loop[(i + length - 1) % length], loop[i]))
+            split = ContentEdit::DupInsertNewVertex(split ? *split : loop, i + inserted++, point);
+    return split;
+}

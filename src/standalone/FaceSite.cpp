@@ -1,0 +1,110 @@
+#include "standalone/FaceSite.h"
+
+#include "standalone/C_Pencil.h"
+#include "standalone/PlaneDrawing.h"
+
+using Loop = FaceDefinition::Loop;
+
+namespace {
+
+// Draws the sides of a loop, and returns it with all corners that they go through.
+Loop DrawSides(ContentEdit& cedit, const Loop& loop, CSelection* csel1)
+{
+    std::vector<LoopVertex> vertices;
+    bool same_corners = true;
+    for (int i = 0; i < loop.Length(); i++) {
+        C_Pencil side(loop[i], loop[(i + 1) % loop.Length()], C_Pencil::EdgesOnly, csel1);
+        side.UpdateGeometry(cedit);
+        same_corners = same_corners && side.corners.size() == 2;
+        for (size_t k = 0; k + 1 < side.corners.size(); k++)
+            vertices.push_back({side.corners[k], loop.EdgeHidden(i)});
+    }
+    if (!same_corners)
+        return FaceDefinitionLoop::Build(vertices);
+    std::vector<Vector3d> points;
+    std::vector<uint32_t> normals;
+    for (const LoopVertex& vertex : vertices)
+        points.push_back(vertex.v);
+    for (int i = 0; loop.HasCustomNormals() && i < loop.Length(); i++)
+        normals.push_back(loop.PackedNormal(i));
+    return Loop(points, loop.HasCustomEdgeFlags() ? loop.EdgeFlagsCopy() : std::vector<uint16_t>(),
+                normals);
+}
+
+// A later side may have cut an earlier one.
+bool AllAreDrawn(const ContentEdit& cedit, const FaceDefinition& face)
+{
+    const auto sides = face.EnumEdges();
+    return std::all_of(sides.begin(), sides.end(), [&](const SymEdge& side) {
+        return cedit.bvh_vertex_tree().EdgeExistsAlready(side.v1, side.v2);
+    });
+}
+
+// All edges of the face's plane that lie inside it.
+std::vector<SymEdge> EdgesInside(const ContentEdit& cedit, const FaceDefinition& face,
+                                 PlaneDrawing& sides)
+{
+    const PlaneLoops loops = LoopsOf(face);
+    auto lies_inside = [&](const Vector3d& point) {
+        return face.plane.Contains(point) && LiesInside(point, face.plane.normal, loops);
+    };
+    std::vector<SymEdge> edges;
+    const BBox box = face.GetBBox();
+    cedit.bvh_vertex_tree().LocateSelect([&](BVHNodeBase& node) -> std::optional<bool> {
+        if (!node.bbox().Touches(box))
+            return false;
+        if (!node.IsLeaf())
+            return true;
+        const auto& vertex = static_cast<BVHVertex&>(node);
+        const Vector3d position = vertex.Position();
+        if (!sides.HasCorner(position) && !lies_inside(position))
+            return true;
+        for (const Vector3d& other : VertexBVH::EnumOtherPointsOfEdgesFromVertex(vertex))
+            if (face.plane.Contains(other) && !sides.HasEdge({position, other}) &&
+                lies_inside((position + other) / 2))
+                edges.push_back({position, other});
+        return true;
+    });
+    return edges;
+}
+
+} // namespace
+
+FaceSite::FaceSite(ContentEdit& cedit, const FaceDefinition& new_fdef, CSelection* csel1)
+{
+    constexpr int ROUNDS = 8; // each one cuts sides; the second is rare
+
+    const FaceRef face = ContentEdit::Duplicate(new_fdef);
+    for (int round = 0; round == 0 || (round < ROUNDS && !AllAreDrawn(cedit, *face)); round++) {
+        face->loop = DrawSides(cedit, face->loop, round == 0 ? csel1 : nullptr);
+        for (Loop& hole : face->holes)
+            hole = DrawSides(cedit, hole, round == 0 ? csel1 : nullptr);
+        std::erase_if(face->holes, [](const Loop& hole) { return hole.Length() < 3; });
+        if (face->loop.Length() < 3)
+            return;
+    }
+
+    const Vector3d& normal = face->plane.normal;
+    PlaneDrawing drawing(normal);
+    drawing.AddLoops(*face);
+    const auto inner_edges = EdgesInside(cedit, *face, drawing);
+    for (const SymEdge& edge : inner_edges)
+        drawing.AddBothWays(edge);
+    const auto divided = drawing.Faces();
+    if (std::none_of(inner_edges.begin(), inner_edges.end(),
+                     [&](const SymEdge& edge) { return drawing.IsBound(edge); }) &&
+        divided.size() == 1)
+        parts = {face};
+    else
+        for (auto& part : divided)
+            parts.push_back(part.Of(*face));
+
+    const PlaneLoops loops = LoopsOf(*face);
+    for (FaceRef& other : cedit.EnumFedefs<FaceDefinition>(face->GetBBox())) {
+        if (!LiesInPlane(*other, face->plane))
+            continue;
+        const auto inside = PointInside(normal, LoopsOf(*other));
+        if (inside && LiesInside(*inside, normal, loops))
+            covered.push_back(std::move(other));
+    }
+}
