@@ -8,7 +8,7 @@
 #include "model/Model.h"
 #include "render/CustomWarehouse.h"
 #include "render/TableauChanger.h"
-#include "tools/framework/ToolBase.h"
+#include "tools/framework/ToolDriver.h"
 #include "tools/framework/ToolRoom.h"
 #include "tools/snapping/SnappingServices.h"
 
@@ -36,7 +36,7 @@ public:
     {
         OfferToolRoom();
         OfferSnapping();
-        ToolBase::InitializeAfterLoading();
+        ToolDriver::InitializeAfterLoading();
     }
     void EnterWarehouse() override { TableauChanger::UpdateTableau(TableauChanger::Warehouse); }
 };

@@ -64,41 +64,38 @@ Ref<T> AddIcon(SceneObject& root, const char* name, Vector3 place, Color color)
 
 bool T_ToyPen::HandleHover(Controller& controller)
 {
-    start = end = GetPos(controller);
+    const Vector3d start = GetPos(controller);
     OverlayPointer(start, GetRot(controller), toyPenPointer);
     CustomHint(controller, "draw");
     if (!PressDown(controller))
         return false;
-    typed_length = 0;
+    line.Begin({.start = start, .end = start});
     Log::Info("toy pen: start");
     return true;
 }
 
 void T_ToyPen::HandleDrag(Controller& follow_ctrl, Ref<Controller> other_ctrl)
 {
-    end = GetPos(follow_ctrl);
-    const double length = Vector3d::Distance(start, end);
-    if (typed_length > 0 && length > 0)
-        end = start + (end - start) * (typed_length / length);
+    const Vector3d start = line->start;
+    Vector3d end = GetPos(follow_ctrl);
+    const double length = Vector3d::Distance(start, end), typed = line->length.Fixed();
+    if (typed > 0 && length > 0)
+        end = start + (end - start) * (typed / length);
+    line->end = end;
     OverlayPointer(end, GetRot(follow_ctrl), toyPenPointer);
-    OverlayEdge(start, end, SelectionAssets::GetMaterial(SelectionAssets::ADD_COLOR), THIN_LINE);
-    OverlayDistanceKeypad(other_ctrl, start, end, typed_length > 0,
-                          [self = Ref<T_ToyPen>(this)](char op, double value) {
-                              if (self)
-                                  self->typed_length = ApplyNumber(
-                                      op, Vector3d::Distance(self->start, self->end), value);
-                          });
+    OverlayEdge(start, end, SelectionAssets::GetMaterial(SelectionAssets::ADD_COLOR));
+    OverlayDistanceKeypad(other_ctrl, start, end, line->length);
 }
 
 void T_ToyPen::HandleAccept()
 {
-    OverlayEdge(start, end, SelectionAssets::GetMaterial(SelectionAssets::ADD_COLOR), THIN_LINE);
+    OverlayEdge(line->start, line->end, SelectionAssets::GetMaterial(SelectionAssets::ADD_COLOR));
     const NativeTransform nat = ExecuteOp::GetNativeGroupTransform();
-    auto line = NewRecord<KToyLine>();
-    for (const Vector3d& point : {start, end})
+    auto record = NewRecord<KToyLine>();
+    for (const Vector3d& point : {line->start, line->end})
         for (double number : nat.Point3a(point))
-            line->v.push_back(number);
-    ExecuteOp::ExecuteOperations(nat, {line, KApplyGeometry::Prebuild("Toy line")});
+            record->v.push_back(number);
+    ExecuteOp::ExecuteOperations(nat, {record, KApplyGeometry::Prebuild("Toy line")});
     Log::Info("toy pen: accept");
 }
 

@@ -15,8 +15,11 @@ public:
     void HandleCancel() override;
 
 private:
-    Vector3d start, end;
-    double typed_length = 0;
+    struct ToyLine {
+        Vector3d start, end;
+        TypedLength length;
+    };
+    PerUse<ToyLine> line{*this};
 };
 BOOST_DESCRIBE_STRUCT(T_ToyPen, (ToolBase), (toyPenPointer))
 

@@ -27,113 +27,83 @@ void T_Pencil::InitializeTool()
     InboundCommands::Fill("found_faces", [](const Inbound&) { got_msg_found_faces() = true; });
 }
 
-void T_Pencil::Forget()
-{
-    initial_selection = target_selection = nullptr;
-    initial_input_point = nullptr;
-}
-
 bool T_Pencil::HandleHover(Controller& ctrl)
 {
     Pick closest = FindClosest(ctrl, ANYTHING);
-    AdjustOpt options;
-    options.hovering = true;
-    options.follow_ctrl = &ctrl;
-    AutoAdjust(closest, options);
+    AutoAdjust(closest, {.hovering = true, .follow_ctrl = &ctrl});
     CustomHintAndInputPoint(ctrl, closest, "line" + closest->GetText(" from "));
     FlashFlat(ctrl, closest, Selection::SELECTED_COLOR);
     closest->FlashSnatchIcon(true);
     OverlayPointer(closest->GetPoint(), GetRot(ctrl), GetMirror(ctrl));
     if (!PressDown(ctrl))
         return false;
-    StartPencil(closest, ctrl.position());
+    Begin({.start = closest, .hand = ctrl.position()});
     return true;
 }
 
-void T_Pencil::StartPencil(Pick closest, Vector3 hand)
+void T_Pencil::Begin(NewLine found)
 {
-    const Vector3d start = closest->GetPoint();
-    initial_selection = std::move(closest);
-    target_selection = nullptr;
-    initial_input_point = std::make_shared<InputPoint>();
-    initial_input_point->SetPosition(start);
-    ignore_snaps = IgnoreSnaps::AtPoint(start);
-    initial_hand = hand;
-    fixed_distance = current_distance = 0;
-    continue_drawing = false;
+    const Vector3d start = found.start->GetPoint();
+    found.guide = std::make_shared<InputPoint>();
+    found.guide->SetPosition(start);
+    found.ignore_snaps = IgnoreSnaps::AtPoint(start);
+    line.Begin(std::move(found));
 }
 
-ToolBase::NumberRecognized T_Pencil::NumberListener()
+void T_Pencil::HandleDrag(Controller& follow_ctrl, Ref<Controller> other_ctrl)
 {
-    return [tool = Ref<T_Pencil>(this)](char op, double value) {
-        if (tool)
-            tool->OnNumbersRecognized(op, value);
-    };
-}
+    if (line->continues && got_msg_found_faces()) {
+        Cancel();
+        return;
+    }
+    const Vector3d start = line->start->GetPoint();
+    Pick closest = FindClosest(follow_ctrl, ANYTHING);
+    AddOtherInputPointsLockable(other_ctrl, closest, line->guide);
+    AutoAdjust(closest,
+               {.force_ip_overlay = true,
+                .thick_ip_overlay = true,
+                .fixed_distance_origin = start,
+                .allow_lock_current_line = true,
+                .fixed_distance = line->length.Fixed(),
+                .follow_ctrl = &follow_ctrl,
+                .ignore_snaps = line->ignore_snaps},
+               line->guide);
 
-void T_Pencil::OnNumbersRecognized(char op, double value)
-{
-    const double typed = ApplyNumber(op, current_distance, value);
-    if (std::isfinite(typed))
-        fixed_distance = typed;
+    const Vector3d end = closest->GetPoint();
+    OverlayPointer(end, GetRot(follow_ctrl), pencilActivePrefab, GetMirror(follow_ctrl));
+    if (IsBackAtStart(follow_ctrl, *closest)) {
+        CustomHintAndInputPoint(follow_ctrl, closest, "stop drawing");
+        line->end = nullptr;
+        return;
+    }
+    CustomHintAndInputPoint(follow_ctrl, closest,
+                            (line->continues ? "continue drawing" : "draw line") +
+                                closest->GetText(" to "));
+    closest->FlashSnatchIcon(false);
+    OverlayDistanceKeypad(other_ctrl, start, end, line->length);
+    line->end = closest;
 }
 
 // A hand trembles, and the start may have snapped away from it. So the same spot in the room is the
 // start, not only the very same point.
 bool T_Pencil::IsBackAtStart(const Controller& ctrl, const Select& closest) const
 {
-    const Vector3d start = initial_selection->GetPoint();
+    const Vector3d start = line->start->GetPoint();
     if (closest.GetPoint() == start)
         return true;
-    if (fixed_distance != 0 || !dynamic_cast<const Selection::SelectVoid*>(&closest))
+    if (line->length.Fixed() != 0 || !closest.IsVoid())
         return false;
-    const Vector3 start_in_room = Selection::GetModel()->transform->PointToWorld(Vector3(start));
-    return glm::distance(ctrl.position(), initial_hand) < SAME_SPOT ||
+    const Vector3 start_in_room = model().transform->PointToWorld(Vector3(start));
+    return glm::distance(ctrl.position(), line->hand) < SAME_SPOT ||
            glm::distance(ctrl.position(), start_in_room) < SAME_SPOT;
-}
-
-void T_Pencil::HandleDrag(Controller& follow_ctrl, Ref<Controller> other_ctrl)
-{
-    if (continue_drawing && got_msg_found_faces()) {
-        Cancel();
-        return;
-    }
-    const Vector3d start = initial_selection->GetPoint();
-    Pick closest = FindClosest(follow_ctrl, ANYTHING);
-    AddOtherInputPointsLockable(other_ctrl, closest, initial_input_point);
-    AdjustOpt options;
-    options.force_ip_overlay = options.thick_ip_overlay = true;
-    options.fixed_distance_origin = start;
-    options.allow_lock_current_line = true;
-    options.fixed_distance = fixed_distance;
-    options.follow_ctrl = &follow_ctrl;
-    options.ignore_snaps = ignore_snaps;
-    AutoAdjust(closest, options, initial_input_point);
-
-    const Vector3d end = closest->GetPoint();
-    const bool moved = !IsBackAtStart(follow_ctrl, *closest);
-    CustomHintAndInputPoint(follow_ctrl, closest,
-                            moved ? (continue_drawing ? "continue drawing" : "draw line") +
-                                        closest->GetText(" to ")
-                                  : "stop drawing",
-                            initial_input_point);
-    OverlayPointer(end, GetRot(follow_ctrl), pencilActivePrefab, GetMirror(follow_ctrl));
-    if (!moved) {
-        target_selection = nullptr;
-        return;
-    }
-    target_selection = closest;
-    closest->FlashSnatchIcon(false);
-    current_distance =
-        OverlayDistanceKeypad(other_ctrl, start, end, fixed_distance != 0, NumberListener());
 }
 
 void T_Pencil::HandleAccept()
 {
-    if (!target_selection)
+    if (!line->end)
         return;
-    const Vector3d start = initial_selection->GetPoint(), end = target_selection->GetPoint();
-    OverlayEdge(start, end, Selection::GetMaterial(Selection::SELECTED_COLOR), THIN_LINE);
+    const Vector3d start = line->start->GetPoint(), end = line->end->GetPoint();
+    OverlayEdge(start, end, Selection::GetMaterial(Selection::SELECTED_COLOR)); // blinks
     const NativeTransform nat = ExecuteOp::GetNativeGroupTransform();
     auto edge = NewRecord<KAddEdge>();
     edge->v1 = nat.Point3a(start);
@@ -144,25 +114,31 @@ void T_Pencil::HandleAccept()
 
 bool T_Pencil::ContinueDragAfterAccept(Controller& follow_ctrl, Ref<Controller>)
 {
-    if (!target_selection) {
-        Forget();
+    if (!line->end || RunsAlongAnEdge())
         return false;
-    }
-    for (const auto& from_start : initial_selection->FindEdges())
-        for (const auto& to_end : target_selection->FindEdges())
-            if (from_start->SameAs(*to_end)) { // there is an edge already
-                Forget();
-                return false;
-            }
-    StartPencil(Selection::SelectArtificialVertex(target_selection->GetPoint()),
-                follow_ctrl.position());
-    continue_drawing = true;
+    Begin({.start = Selection::SelectArtificialVertex(line->end->GetPoint()),
+           .hand = follow_ctrl.position(),
+           .continues = true});
     got_msg_found_faces() = false;
     return true;
+}
+
+bool T_Pencil::RunsAlongAnEdge() const
+{
+    const auto geometry = Selection::geometry();
+    if (!geometry)
+        return false;
+    auto access = geometry->WaitReadAccess();
+    const auto to_end = line->end->FindEdges(*access);
+    for (const auto& from_start : line->start->FindEdges(*access))
+        for (const auto& edge : to_end)
+            if (from_start->SameAs(*edge))
+                return true;
+    return false;
 }
 
 std::vector<PopupMenuItem> T_Pencil::ToolMenuCommands(Controller& ctrl)
 {
     return {LockMenuItem(true),
-            DistanceMenuItem("set length...", ctrl, current_distance, NumberListener())};
+            DistanceMenuItem("set length...", ctrl, line ? &line->length : nullptr)};
 }

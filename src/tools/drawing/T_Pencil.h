@@ -13,36 +13,34 @@ public:
         int signal = 0; // 1: report when it closes a face
     };
 
-    // --- set in the template ---
+    // ── Set in the template ──
     engine::Ref<O_Pointer> pencilActivePrefab; // at the point while drawing
 
     static bool& got_msg_found_faces(); // the last edge with a signal closed a face
 
     void InitializeTool() override;
     bool HandleHover(Controller& ctrl) override;
-    void HandleCancel() override { Forget(); }
+    void HandleDrag(Controller& follow_ctrl, engine::Ref<Controller> other_ctrl) override;
     void HandleAccept() override;
     bool ContinueDragAfterAccept(Controller& follow_ctrl,
                                  engine::Ref<Controller> other_ctrl) override;
-    void HandleDrag(Controller& follow_ctrl, engine::Ref<Controller> other_ctrl) override;
     std::vector<PopupMenuItem> ToolMenuCommands(Controller& ctrl) override;
 
-    void OnNumbersRecognized(char op, double value);
-
 private:
-    void StartPencil(Pick closest, engine::Vector3 hand);
-    NumberRecognized NumberListener();
+    struct NewLine {
+        Pick start;
+        engine::Vector3 hand{0}; // in the room, at the start
+        bool continues = false;  // the line before
+        Pick end;                // none while it is the start
+        InputPointRef guide;     // at the start
+        IgnoreSnapsRef ignore_snaps;
+        TypedLength length;
+    };
+    void Begin(NewLine found);
     bool IsBackAtStart(const Controller& ctrl, const Select& closest) const;
-    void Forget(); // picks hold on to the model
+    bool RunsAlongAnEdge() const;
 
-    Pick initial_selection;
-    Pick target_selection; // none while the end is the start
-    InputPointRef initial_input_point;
-    IgnoreSnapsRef ignore_snaps;
-    engine::Vector3 initial_hand{0}; // in the room
-    double fixed_distance = 0;       // typed; 0: none
-    double current_distance = 0;     // as last drawn
-    bool continue_drawing = false;   // the last line's end began this one
+    PerUse<NewLine> line{*this};
     std::shared_ptr<KApplyGeometry> apply_line;
 };
 BOOST_DESCRIBE_STRUCT(T_Pencil, (ToolBase), (pencilActivePrefab))

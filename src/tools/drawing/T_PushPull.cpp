@@ -4,7 +4,6 @@
 
 #include "engine/scene/Template.h"
 #include "link/ExecuteOp.h"
-#include "render/Materials.h"
 
 using namespace engine;
 
@@ -14,12 +13,21 @@ namespace {
 
 constexpr Color GREY{0.5f, 0.5f, 0.5f, 1};
 
-FaceDefinition::Loop ShiftLoop(const FaceDefinition::Loop& loop, const Vector3d& delta)
+// Whether each outer edge bounds another face as well.
+bool HasNeighbours(const Geometry::BVHAccess& access, const FaceDefinition& face)
 {
-    std::vector<Vector3d> shifted;
-    for (const Vector3d& vertex : loop)
-        shifted.push_back(vertex + delta);
-    return FaceDefinition::Loop(shifted);
+    std::unordered_map<SymEdge, bool> borders; // true: another face has it
+    for (const SymEdge& edge : face.loop.EnumEdges())
+        borders[edge] = false;
+    auto note = [&](const SymEdge& edge) {
+        if (auto border = borders.find(edge); border != borders.end())
+            border->second = true;
+    };
+    for (const auto& near : access.AllCurrentFacesAndEdgesNear(face.EnumVertices()))
+        if (near.get() != &face && near->IfFace())
+            near->ForEachEdge(note, false);
+    return std::all_of(borders.begin(), borders.end(),
+                       [](const auto& border) { return border.second; });
 }
 
 } // namespace
@@ -27,17 +35,6 @@ FaceDefinition::Loop ShiftLoop(const FaceDefinition::Loop& loop, const Vector3d&
 void T_PushPull::InitializeTool()
 {
     apply_push_pull = KApplyGeometry::Prebuild("Push/Pull", GetToolPrefab());
-}
-
-void T_PushPull::Forget()
-{
-    source.shape = target_face = nullptr;
-}
-
-bool T_PushPull::RemoveOriginalFace() const
-{
-    return remove_org_face == ERemoveOrgFace::Auto ? found_adjacent_faces
-                                                   : remove_org_face == ERemoveOrgFace::Yes;
 }
 
 // ── Hovering ──
@@ -70,8 +67,12 @@ bool T_PushPull::HandleHover(Controller& ctrl)
                          possible ? "push/pull"
                                   : "can't push/pull: group transform changes normal");
         FlashFlat(ctrl, closest, possible ? Selection::ADD_COLOR : Selection::DELETE_COLOR);
-        if (possible && PressDown(ctrl) && StartPushPull(*on_face))
-            return true;
+        if (possible && PressDown(ctrl))
+            if (auto taken = Take(*on_face)) {
+                HideTemporarily(FaceEdgeList{on_face->face});
+                push.Begin(std::move(*taken));
+                return true;
+            }
     } else if (std::dynamic_pointer_cast<Selection::SelectGroup>(closest)) {
         CustomHint(ctrl, "can't push/pull" + closest->GetText(" "));
         closest = Select::GiveUpSelection(GetPos(ctrl));
@@ -83,137 +84,102 @@ bool T_PushPull::HandleHover(Controller& ctrl)
     return false;
 }
 
-bool T_PushPull::StartPushPull(const Selection::SelectOnFace& closest)
+std::optional<T_PushPull::Push> T_PushPull::Take(const Selection::SelectOnFace& closest)
 {
     const auto geometry = Selection::geometry();
     if (!closest.face || !geometry)
-        return false;
-    {
-        auto access = geometry->WaitBVHAccess();
-        const FaceDefinition& face = *closest.face;
-        source.shape = FaceDefinition::TemporaryTransformedFace(face, Matrix4x4d::identity, false);
-        source.entity_id = face.entity_id;
-        source.plane = face.plane;
-
-        std::unordered_map<SymEdge, bool> borders; // true: another face has it as well
-        for (const SymEdge& edge : face.loop.EnumEdges())
-            borders[edge] = false;
-        for (const auto& near : access->AllCurrentFacesAndEdgesNear(face.EnumVertices()))
-            if (near != closest.face && near->IfFace())
-                near->ForEachEdge(
-                    [&](const SymEdge& edge) {
-                        if (auto border = borders.find(edge); border != borders.end())
-                            border->second = true;
-                    },
-                    false);
-        found_adjacent_faces = std::all_of(borders.begin(), borders.end(),
-                                           [](const auto& border) { return border.second; });
-    }
-    if (source.entity_id == 0)
-        return false; // an update has just replaced it
-    target_face = nullptr;
-    move_distance = fixed_distance = current_distance = 0;
-    source_point = closest.GetPoint();
-    ignore_snaps = IgnoreSnaps::InSubspace(source.plane.Shared());
-    HideTemporarily(FaceEdgeList{closest.face});
-    return true;
-}
-
-ToolBase::NumberRecognized T_PushPull::NumberListener()
-{
-    return [tool = Ref<T_PushPull>(this)](char op, double value) {
-        if (tool)
-            tool->OnNumbersRecognized(op, value);
-    };
-}
-
-void T_PushPull::OnNumbersRecognized(char op, double value)
-{
-    const double typed = ApplyNumber(op, current_distance, value);
-    if (std::isfinite(typed))
-        fixed_distance = typed;
+        return std::nullopt;
+    auto access = geometry->WaitBVHAccess();
+    const FaceDefinition& face = *closest.face;
+    if (face.entity_id == 0)
+        return std::nullopt; // an update has just replaced it
+    Push taken;
+    taken.face = FaceDefinition::TemporaryTransformedFace(face, Matrix4x4d::identity, false);
+    taken.entity_id = face.entity_id;
+    taken.has_neighbours = HasNeighbours(*access, face);
+    taken.from = closest.GetPoint();
+    return taken;
 }
 
 // ── Dragging ──
 
 void T_PushPull::HandleDrag(Controller& follow_ctrl, Ref<Controller> other_ctrl)
 {
-    const AffineSpace::Plane& plane = source.plane;
     AddOtherInputPoints(other_ctrl);
     Pick closest =
         FindClosest(follow_ctrl, SnapCodes::ACCEPT_REFERENTIAL | SnapCodes::ACCEPT_ANYGROUP);
-    AdjustOpt options;
-    options.max_inputpoints = 1;
-    options.follow_ctrl = &follow_ctrl;
-    options.ignore_snaps = ignore_snaps;
-    const AdjustToken token = AutoAdjustStart(closest, options);
-
+    const AdjustToken token =
+        AutoAdjustStart(closest, {.max_inputpoints = 1,
+                                  .follow_ctrl = &follow_ctrl,
+                                  .ignore_snaps = IgnoreSnaps::InSubspace(push->Plane().Shared())});
     // Only what fixes the height counts.
-    const Line path(source_point, plane.normal);
+    const Line path(push->from, push->Plane().normal);
     if (path.ProjectSubspaceInside(*token.subspace)->Dimension() == 0)
         AutoAdjustDone(closest, token);
     else
         closest = Select::GiveUpSelection(GetPos(follow_ctrl));
     CustomHintAndInputPoint(follow_ctrl, closest, "");
+    CustomHintSticky(follow_ctrl, closest, "push/pull" + closest->GetText(" aligned to "));
 
-    const Vector3d point = closest->GetPoint();
-    const double height = plane.SignedDistanceToPoint(point);
-    move_distance = height;
-    if (fixed_distance != 0)
-        move_distance = height > 0 ? fixed_distance : -fixed_distance;
-    else if (!AffineSpace::Plane::FromPointAndNormal(point, plane.normal).Contains(*token.subspace))
-        TryRoundDistanceToCmScale(move_distance);
-    const AffineSpace::Plane target(plane.normal, plane.distance - move_distance);
-    const Vector3d at_target = target.ProjectPointInside(point);
-
+    push->distance = FindDistance(closest->GetPoint(), *token.subspace);
+    const AffineSpace::Plane target(push->Plane().normal, push->Plane().distance - push->distance);
+    const Vector3d at_target = target.ProjectPointInside(closest->GetPoint());
+    const Vector3d to = push->from + push->Shift();
     OverlayPointer(at_target, GetRotConstrained(follow_ctrl, target), pushPull2);
     closest->FlashSnatchIcon(false);
     if (!RemoveOriginalFace())
-        OverlayGeneralPolygon(*source.shape, newSummitMat);
-    std::vector<FaceDefinition::Loop> holes;
-    for (const auto& hole : source.shape->holes)
-        holes.push_back(ShiftLoop(hole, Shift()));
-    const auto material = SceneLoader::Get<Materials>()->default_material;
-    target_face = std::make_shared<FaceDefinition>(0, ShiftLoop(source.shape->loop, Shift()),
-                                                   std::move(holes), target, material, material);
-    DrawOverlayFaces();
-
-    const Vector3d target_point = source_point + Shift();
-    current_distance = OverlayDistanceKeypad(other_ctrl, source_point, target_point,
-                                             fixed_distance != 0, NumberListener());
-    const auto grey = Selection::GetMaterial(GREY);
-    OverlayEdge(source_point, target_point, grey, THIN_LINE);
-    CustomHintSticky(follow_ctrl, closest, "push/pull" + closest->GetText(" aligned to "));
-    if (!std::dynamic_pointer_cast<Selection::SelectVoid>(closest))
-        OverlayEdge(at_target, target_point, grey, THIN_LINE);
+        OverlayGeneralPolygon(*push->face, newSummitMat);
+    DrawNewFaces();
+    OverlayDistanceKeypad(other_ctrl, push->from, to, push->length);
+    OverlayEdge(push->from, to, Selection::GetMaterial(GREY));
+    if (!closest->IsVoid())
+        OverlayEdge(at_target, to, Selection::GetMaterial(GREY));
 }
 
-void T_PushPull::DrawOverlayFaces()
+double T_PushPull::FindDistance(const Vector3d& point, const AffineSubspace& point_lies_in) const
 {
-    OverlayGeneralPolygon(*target_face, newSummitMat);
-    const Vector3d shift = Shift();
-    source.shape->ForEachLoop([&](const FaceDefinition::Loop& loop) {
-        for (const SymEdge& edge : loop.EnumEdges()) {
-            const Vector3d &a = edge.v1, &b = edge.v2;
-            const Vector3 normal = glm::cross(Vector3(b - a), Vector3(shift));
+    double height = push->Plane().SignedDistanceToPoint(point);
+    if (const double typed = push->length.Fixed(); typed != 0)
+        return height > 0 ? typed : -typed;
+    if (!AffineSpace::Plane::FromPointAndNormal(point, push->Plane().normal)
+             .Contains(point_lies_in))
+        TryRoundDistanceToCmScale(height);
+    return height;
+}
+
+bool T_PushPull::RemoveOriginalFace() const
+{
+    return remove_org_face == ERemoveOrgFace::Auto ? push->has_neighbours
+                                                   : remove_org_face == ERemoveOrgFace::Yes;
+}
+
+void T_PushPull::DrawNewFaces() const
+{
+    const Vector3d shift = push->Shift();
+    const auto moved = FaceDefinition::TemporaryTransformedFace(
+        *push->face, Matrix4x4d::GetTranslationMatrix(shift), false);
+    OverlayGeneralPolygon(*moved, newSummitMat);
+    Pieces sides(newBorderMat);
+    push->face->ForEachLoop([&](const FaceDefinition::Loop& loop) {
+        for (const auto& [a, b] : loop.EnumEdges()) {
             const Vector3d side[] = {a, b, b + shift, a + shift};
-            OverlayConvexPolygon(side, Vector3d(normal), newBorderMat);
+            sides.Add(side);
         }
     });
+    sides.Draw();
 }
 
 void T_PushPull::HandleAccept()
 {
-    if (std::abs(move_distance) >= 1e-5 && target_face) {
-        DrawOverlayFaces(); // blinks until the desktop has answered
-        const NativeTransform nat = ExecuteOp::GetNativeGroupTransform();
-        auto push = NewRecord<KPushPull>();
-        push->id = source.entity_id;
-        push->distance = nat.ScaleOfVec3a(source.plane.normal, move_distance);
-        push->copy = RemoveOriginalFace() ? 0 : 1;
-        ExecuteOp::ExecuteOperations(nat, {push, apply_push_pull});
-    }
-    Forget();
+    if (std::abs(push->distance) < 1e-5)
+        return;
+    DrawNewFaces(); // blink until the desktop has answered
+    const NativeTransform nat = ExecuteOp::GetNativeGroupTransform();
+    auto record = NewRecord<KPushPull>();
+    record->id = push->entity_id;
+    record->distance = nat.ScaleOfVec3a(push->Plane().normal, push->distance);
+    record->copy = RemoveOriginalFace() ? 0 : 1;
+    ExecuteOp::ExecuteOperations(nat, {record, apply_push_pull});
 }
 
 std::vector<PopupMenuItem> T_PushPull::ToolMenuCommands(Controller& ctrl)
@@ -228,5 +194,5 @@ std::vector<PopupMenuItem> T_PushPull::ToolMenuCommands(Controller& ctrl)
     return {PopupMenuItem("remove original face?", PopupMenuItem::ECheckbox::Centered, {}),
             PopupMenuItem(columns, choose, "Whether the original face should\nbe kept or removed"),
             PopupMenuItem::separator(),
-            DistanceMenuItem("set distance...", ctrl, current_distance, NumberListener())};
+            DistanceMenuItem("set distance...", ctrl, push ? &push->length : nullptr)};
 }

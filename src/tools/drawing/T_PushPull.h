@@ -15,44 +15,37 @@ public:
     };
     enum class ERemoveOrgFace { Auto = 0, Yes = 1, No = 2 };
 
-    // --- set in the template ---
+    // ── Set in the template ──
     engine::Ref<O_Pointer> pushPull2; // on a face that can be moved
     engine::Ref<engine::Material> newBorderMat, newSummitMat;
 
     void InitializeTool() override;
     bool HandleHover(Controller& ctrl) override;
-    void HandleCancel() override { Forget(); }
-    void HandleAccept() override;
     void HandleDrag(Controller& follow_ctrl, engine::Ref<Controller> other_ctrl) override;
+    void HandleAccept() override;
     std::vector<PopupMenuItem> ToolMenuCommands(Controller& ctrl) override;
 
-    void OnNumbersRecognized(char op, double value);
-
 private:
-    // What the press found. The model may change or go while the hand drags.
-    struct SourceFace {
-        std::shared_ptr<const FaceDefinition> shape; // a copy, at its place then
+    struct Push {
+        // A copy of the face at its place then: the model may change or go while the hand drags.
+        std::shared_ptr<const FaceDefinition> face;
         int entity_id = 0;
-        AffineSpace::Plane plane;
+        bool has_neighbours = false; // each outer edge bounds another face, too
+        Vector3d from;               // where the hand took it
+        double distance = 0;         // along the normal
+        TypedLength length;          // never negative
+        const AffineSpace::Plane& Plane() const { return face->plane; }
+        Vector3d Shift() const { return face->plane.normal * distance; }
     };
 
-    bool RemoveOriginalFace() const;
     bool KeepsNormal(const Vector3d& normal); // the opened group's placement does
-    bool StartPushPull(const Selection::SelectOnFace& closest);
-    NumberRecognized NumberListener();
-    Vector3d Shift() const { return source.plane.normal * move_distance; }
-    void DrawOverlayFaces();
-    void Forget(); // faces hold on to the model
+    static std::optional<Push> Take(const Selection::SelectOnFace& closest);
+    double FindDistance(const Vector3d& point, const AffineSubspace& point_lies_in) const;
+    bool RemoveOriginalFace() const;
+    void DrawNewFaces() const;
 
-    SourceFace source;
-    std::shared_ptr<const FaceDefinition> target_face; // where it will be
-    double move_distance = 0;                          // along the normal
-    double fixed_distance = 0;                         // typed, never negative; 0: none
-    double current_distance = 0;                       // as shown
+    PerUse<Push> push{*this};
     ERemoveOrgFace remove_org_face = ERemoveOrgFace::Auto;
-    bool found_adjacent_faces = false; // each outer edge bounds another face, too
-    Vector3d source_point;
-    IgnoreSnapsRef ignore_snaps;
     Matrix4x4d last_native_transform = Matrix4x4d::identity; // as long as the geometry is busy
     std::shared_ptr<KApplyGeometry> apply_push_pull;
 };

@@ -6,6 +6,7 @@
 #include "engine/frame/Frame.h"
 #include "engine/gpu/Mesh.h"
 #include "tools/framework/TextOnController.h"
+#include "tools/framework/ToolDriver.h"
 #include "vrui/Pelmora.h"
 
 using namespace engine;
@@ -123,12 +124,12 @@ void CustomizeController::UpdateMaterialsOnController(Controller& ctrl)
     }
     const ETouchpadHighlight highlight = cm.touchpad_highlight != ETouchpadHighlight::Plain
                                              ? cm.touchpad_highlight
-                                             : ToolBase::IsCurrentlyTracking(ctrl);
+                                             : ToolDriver::IsCurrentlyTracking(ctrl);
     if (take(cm.currently_tracking, highlight))
         ctrl.SetScrollWheel(highlight == ETouchpadHighlight::ScrollWheel ||
                             highlight == ETouchpadHighlight::CancelAndScrollWheel ||
                             TextOnController::scroll_wheels_active());
-    take(cm.show_menu_button, ToolBase::ShouldShowMenuButton(ctrl));
+    take(cm.show_menu_button, ToolDriver::ShouldShowMenuButton(ctrl));
     take(cm.colorize_joystick, ctrl.ScrollWheelVisible() != 0);
     const bool body_was_reset =
         cm.rend_body &&

@@ -30,17 +30,13 @@ public:
     virtual ~IMeasuringLines() = default;
     virtual void AddSectionPlaneCommands(std::vector<PopupMenuItem>& items) = 0;
     virtual void AddGuidePointCommands(std::vector<PopupMenuItem>& items) = 0;
-};
-
-class IVideoLines { // of the camera
-public:
-    virtual ~IVideoLines() = default;
-    virtual std::vector<PopupMenuItem> StopVideoMenuCommands() = 0; // empty: nothing records
+    virtual void OverlayGuide() = 0; // in each frame in which there is one: its point and line
 };
 
 class IVoice { // of a session with others
 public:
     virtual ~IVoice() = default;
+    virtual bool IsRunning() const = 0;
     virtual bool IsSendingVoiceData() const = 0;
     virtual void SendVoiceData(bool on) = 0;
 };

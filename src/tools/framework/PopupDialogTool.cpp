@@ -46,7 +46,8 @@ bool PopupDialogTool::HandleHover(Controller& controller)
     }
     track.currently_active = HOVERING;
     pdc->MouseMove(controller, track.touch_pad_scroll.Handle(controller));
-    CustomHint(controller, "", false, true, "", "", pdc->GetCurrentHintCreator(controller));
+    CustomHint(controller, {.all_hints_disabled = true,
+                            .create_custom_hint = pdc->GetCurrentHintCreator(controller)});
     if (!PressDown(controller))
         return false;
     track.currently_active = PRESSING;
@@ -58,7 +59,7 @@ void PopupDialogTool::HandleDrag(Controller& follow, Ref<Controller>)
 {
     follow_ctrl = Ref(&follow);
     pdc->MouseMove(follow);
-    CustomHint(follow, "", false, true);
+    CustomHint(follow, {.all_hints_disabled = true});
 }
 
 void PopupDialogTool::HandleAccept()

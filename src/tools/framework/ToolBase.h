@@ -2,7 +2,14 @@
 // The base of every tool. A tool is a component on its icon in the toolbox. While nobody uses one,
 // each hand is offered to the tool that it holds (HandleHover); who answers true is in use until
 // its trigger says otherwise, and hears HandleDrag each frame, then HandleAccept or HandleCancel.
-// One tool is in use at a time, followed by one hand. Tools draw with the calls of OverlayDrawing.
+// One tool is in use at a time, followed by one hand.
+//
+// To write one, read drawing/T_Pencil.cpp first. What all of them rely on:
+// - What a use finds lies in a PerUse, which the driver lets go.
+// - Hints and overlays (OverlayDrawing) last one frame: show them anew in each.
+// - Both hands may hold one tool. What a hover remembers belongs to a hand (GetAdditionalData).
+// - HandleCancel, MoveScrollWheel, ToolMenuCommands, DeactivateLocalSelection and GetStatToolName
+//   also come without a use: ask `if (line)` first.
 //
 // Positions are in the model unless said otherwise. Main thread.
 
@@ -13,15 +20,17 @@
 
 #include "core/Timed.h"
 #include "geometry/Geometry.h"
+#include "tools/framework/PerUse.h"
+#include "tools/framework/TypedLength.h"
 #include "tools/overlays/IPick.h"
 #include "tools/overlays/OverlayDrawing.h"
 #include "tools/overlays/SelectionAssets.h"
 #include "vrui/Controller.h"
 #include "vrui/PopupMenuItem.h"
 
+class ExecuteOp;
 class GrayTool;
 class Model;
-class ToolSelectionUI;
 
 enum class ETouchpadHighlight {
     Plain,
@@ -80,12 +89,12 @@ public:
     }
     virtual bool WorksWithConnection() const;
     virtual bool EnableMenuButton() { return true; } // false: no context menu
+    // Asked when the menu button goes down. True: no menu now, the tool opens one itself.
+    virtual bool OpensMenuLater(Controller& controller) { return false; }
     virtual std::vector<PopupMenuItem> ToolMenuCommands(Controller& controller) { return {}; }
     virtual void DeactivateLocalSelection() {
     } // the model has changed: what it had found may be gone
 
-    // ── Life ──
-    static void InitializeAfterLoading(); // every tool of the toolbox
     static std::vector<engine::Ref<ToolBase>> FindAllTools();
     template <class T>
     static engine::Ref<T> FindTool()
@@ -95,15 +104,11 @@ public:
                 return found;
         return {};
     }
-    static void ActivateOverlays();
-    static void DeactivateOverlays();
-    static void ControllersUpdate(const Controllers& controllers); // each frame
 
     // ── One use ──
     static void StartUsingTool(ToolBase& tool, Controller& controller,
                                bool wait_for_press_and_release);
     void Cancel();
-    static void CancelFollowTool();
     void ContinueLockingUsingTool(); // from HandleDrag: goes on, whatever the triggers do
     static void ContinueButSwitchFollowCtrl(Controller& controller);
     static engine::Ref<ToolBase> GetCurrentlyUsedTool(); // or none
@@ -123,11 +128,6 @@ public:
     static bool PressDownDoubleClick(const Controller& controller); // ask after PressDown
     static void RepeatPressDownNextFrame(const Controller& controller);
 
-    // ── Modal dialogs ──
-    static void SuspendControllersUpdate(bool hide_editing_icons);
-    static void RestoreControllersUpdate();
-    static bool ControllersUpdateWasSuspended();
-
     // ── The hand ──
     static Vector3d GetPos(const Controller& controller); // never infinite
     static engine::Quaternion GetRot(const Controller& controller);
@@ -138,45 +138,52 @@ public:
     static Vector3d ShiftUpwards(const Vector3d& position, engine::Quaternion rotation,
                                  float shift_upwards); // in metres of the world
 
+    // ── The hand that doesn't drag, in this frame ──
+    static void OtherHandStays();  // it can't teleport
+    static void OtherHandIsBusy(); // nor does it show where it would snap
+
     // ── Hints, set anew in each frame ──
     struct Hints {
-        std::string hint; // at the trigger
-        bool others = true;
+        std::string hint = {}; // at the trigger
+        bool others = false;   // those of grip and touchpad, too
+        std::string touchpad_hint = {}, joystick_hint = {};
         bool all_hints_disabled = false;
-        std::string touchpad_hint, joystick_hint;
-        Controller::CreateCustomHint create_custom_hint;
+        Controller::CreateCustomHint create_custom_hint = {}; // in place of all the others
     };
-    static void CustomHint(Controller& controller, const std::string& hint, bool others = false,
-                           bool all_hints_disabled = false, const std::string& touchpad_hint = {},
-                           const std::string& joystick_hint = {},
-                           Controller::CreateCustomHint create_custom_hint = {});
-    static const Hints& CurrentHints(const Controller& controller); // as set in this frame
-    static bool ShouldShowMenuButton(Controller& controller);
-    static ETouchpadHighlight IsCurrentlyTracking(Controller& controller);
+    static void CustomHint(Controller& controller, Hints hints);
+    template <std::convertible_to<std::string> Text> // a plain overload would want the braces, too
+    static void CustomHint(Controller& controller, const Text& hint)
+    {
+        CustomHint(controller, Hints{.hint = hint});
+    }
 
     // ── Texts at both controllers, until the use ends ──
     void SetTextOnControllersNoWheel(const std::string& rich_text);
-    void SetTextOnControllersWithWheel(const std::string& rich_text); // turns MoveScrollWheel
+    // The wheel turns MoveScrollWheel. No text: the wheel alone.
+    void SetTextOnControllersWithWheel(std::optional<std::string> rich_text);
     static void RemoveTextOnControllers();
     void ProcessDefaultControllerWheelOnHover(Controller& controller); // a wheel without a text
 
     // ── Numbers that people type or read ──
     // The operator: ' ' sets, else '+', '-', '*' or '/'.
-    using NumberRecognized = std::function<void(char op, double value)>;
     static double ApplyNumber(char op, double current, double value); // never below 0
-    using Distance2TextFunction = std::function<std::string(double)>;
     // A label with the distance between two points; the other hand may click it and type another.
-    static double OverlayDistanceKeypad(engine::Ref<Controller> other_ctrl, const Vector3d& p1,
-                                        const Vector3d& p2, bool highlighted,
-                                        NumberRecognized on_set_number,
-                                        const Distance2TextFunction& distance2text = {},
-                                        bool hide_if_zero = false, bool darker = false);
+    // None: it is hidden.
+    static engine::Ref<O_TextHint> OverlayDistanceKeypad(engine::Ref<Controller> other_ctrl,
+                                                         const Vector3d& p1, const Vector3d& p2,
+                                                         TypedLength& length,
+                                                         const LengthLook& look = {});
+    // The same for a label of the tool's own, with an angle or a factor for example.
     static void AddClickZone(engine::Ref<O_TextHint> texthint, engine::Ref<Controller> other_ctrl,
                              NumberRecognized on_set_number, double input_distance,
                              char initial_op = 0, bool for_angle = false);
+    // Without a length the line is greyed.
     static PopupMenuItem DistanceMenuItem(const std::string& text, Controller& controller,
-                                          double distance, NumberRecognized on_set_number,
-                                          bool active = true, bool always_active = false);
+                                          const TypedLength* length);
+    // Adds a title and rows of numbers to a menu, the current one ticked.
+    static void AddDigitsMenu(std::vector<PopupMenuItem>& items, const std::string& title,
+                              const std::vector<std::vector<int>>& rows, int current,
+                              std::function<void(int)> on_changed);
     static std::string Distance2Text(double distance, bool use_tilde_if_not_precise = true,
                                      bool extra_precision = false);
     static std::string Area2Text(double area);
@@ -187,6 +194,9 @@ public:
     static void HideTemporarilyIgnoreVertices(const FaceEdgeDefinition& definition,
                                               std::vector<bool> ignore_vertices);
     static void ShowAllGeometry();
+    // From HandleDrag, before Cancel: what is hidden stays until that edit, or the next use, has
+    // ended. Without an edit: until the next frame in which no tool is in use.
+    static void HideUntilDone(engine::Ref<ExecuteOp> edit);
 
     // ── Copies of groups that a tool moves ──
     struct Transfer {
@@ -205,34 +215,23 @@ public:
     static void ExtractToNewMesh(AbstractGeometryList geometries, engine::MeshHolder& copy,
                                  std::function<void()> back_in_main_thread = {});
 
+    // ── What is under the hand, and the selection ──
+    // Shows the pick, and offers it to the context menu.
     void FlashFlat(Controller& controller, const std::shared_ptr<IPick>& pick, engine::Color color);
+    // Of this frame, at its end; all 0: the selection doesn't show.
+    static engine::Color& overlay_selection_color();
+    // What the tools show, for other users: with the used tool's SerializeExtraOverlays.
+    static void SerializeOverlays(ISerialization& ser);
 
-    // ── This frame's state, for snapping ──
     static Model& model();
-    static std::shared_ptr<IPick>& called_find_closest();
-    static int& called_custom_hint_and_input_point();
-    static bool& called_laserfinder_raytrace();
-    static bool& other_ctrl_can_teleport();
-    static bool& other_ctrl_show_cross_pointer();
-    static std::optional<Vector3d>& other_ctrl_cross_pointer_pos();
-    static std::optional<bool>& default_section_plane_pointer_should_be_shown();
-    static std::shared_ptr<const IgnoreVertexTable>& temp_ignore_vertices();
-    static bool& lock_temp_hidden(); // hidden geometry outlives the use
 
 private:
+    friend class PerUseBase;
+    friend class ToolDriver;
     static void _HideTemporarily(Geometry& geometry, const AbstractGeometryList& geometries,
                                  int mask); // under a read lock
-    static void InitiateTracking(ToolBase& tool, Controller& controller);
-    static void TrackMovements(const Controllers& controllers, ToolBase* tool);
-    static void Hover(const Controllers& controllers);
-    static void Use(const Controllers& controllers);
-    static void Drag(ToolBase& tool, engine::Ref<Controller> other);
-    static void HandleHoverNotConnected(Controller& controller);
-    static void LeaveClickMode();
-    static void OtherCtrlTeleportAction(const Controllers& controllers);
-    static void CancelOtherCtrlTeleport();
-    static void SendCustomHint(Controller& controller);
-    static void RestSticks();
     void Tb_ScrollWheelMoved(Controller& controller, float& scroll_y, float from_joystick);
+
+    std::vector<PerUseBase*> found; // fields of the tool
 };
 BOOST_DESCRIBE_STRUCT(ToolBase, (engine::Component), ())

@@ -56,7 +56,7 @@ void ToolPopupMenu::AddCommandsForCloudNetworking(Items& all_cmds)
 
 void ToolPopupMenu::ActionMenuClick(Controller& controller, ToolBase* tool)
 {
-    if (!tool || !tool->EnableMenuButton())
+    if (!tool || !tool->EnableMenuButton() || tool->OpensMenuLater(controller))
         return;
     Items cmds;
     if (auto select = Offered<IEditMenuLines>(); select && tool->EditToolMode().is_editing) {
@@ -73,8 +73,6 @@ void ToolPopupMenu::ActionMenuClick(Controller& controller, ToolBase* tool)
         measuring->AddGuidePointCommands(extra);
         MergeAbove(cmds, extra);
     }
-    if (auto video = Offered<IVideoLines>())
-        MergeBelow(cmds, video->StopVideoMenuCommands());
     AddCommandsForCloudNetworking(cmds);
     if (cmds.empty())
         cmds.emplace_back("<i>no options</i>", PopupMenuItem::Action());

@@ -11,6 +11,7 @@
 #include "tools/framework/LocalTool.h"
 #include "tools/framework/PopupDialogTool.h"
 #include "tools/framework/TextOnController.h"
+#include "tools/framework/ToolDriver.h"
 #include "tools/framework/ToolSelectionUI.h"
 #include "vrui/ToolFrame.h"
 
@@ -46,12 +47,12 @@ public:
     // ── Dialogs ──
     void SuspendControllersUpdate(bool hide_overlays) override
     {
-        ToolBase::SuspendControllersUpdate(hide_overlays);
+        ToolDriver::SuspendControllersUpdate(hide_overlays);
     }
-    void RestoreControllersUpdate() override { ToolBase::RestoreControllersUpdate(); }
+    void RestoreControllersUpdate() override { ToolDriver::RestoreControllersUpdate(); }
     bool ControllersUpdateWasSuspended() const override
     {
-        return ToolBase::ControllersUpdateWasSuspended();
+        return ToolDriver::ControllersUpdateWasSuspended();
     }
     void TemporarilyHideOverlays() override
     {

@@ -9,6 +9,7 @@
 #include "model/Model.h"
 #include "tools/framework/ISnapping.h"
 #include "tools/framework/IUpperTools.h"
+#include "tools/framework/ToolDriver.h"
 #include "tools/framework/ToolsChoiceDialog.h"
 #include "tools/overlays/DrawMeshCamera.h"
 #include "tools/overlays/StaticGroupFrames.h"
@@ -142,7 +143,7 @@ void ToolSelectionUI::ActivateTools()
     cursor_transform = nullptr;
     if (tools_activated)
         return;
-    ToolBase::ActivateOverlays();
+    ToolDriver::ActivateOverlays();
     tools_activated = true;
     for (auto& controller : Pelmora::GetControllers())
         GetToolController(*controller).ActivateTool();
@@ -151,10 +152,10 @@ void ToolSelectionUI::DeactivateTools()
 {
     if (tools_activated) {
         tools_activated = false;
-        ToolBase::CancelFollowTool();
+        ToolDriver::CancelFollowTool();
         for (ToolController* held : GetToolControllers())
             held->DeactivateTool();
-        ToolBase::DeactivateOverlays();
+        ToolDriver::DeactivateOverlays();
     }
     for (auto& controller : Pelmora::GetControllers()) {
         controller->SetPointer("");
@@ -171,7 +172,7 @@ void ToolSelectionUI::ReactivateTools()
 }
 void ToolSelectionUI::ToolCancel()
 {
-    ToolBase::CancelFollowTool();
+    ToolDriver::CancelFollowTool();
     for (ToolController* held : GetToolControllers())
         held->Cancel();
     if (auto snapping = Offered<ISnapping>())

@@ -1,13 +1,17 @@
 // What every tool asks for while it hovers or drags, beside drawing and snapping: where the hand is
 // in the model, hints, numbers, and geometry that hides while a copy of it moves.
 
+#include <unordered_set>
+
 #include "core/Offered.h"
 #include "core/RunState.h"
 #include "engine/platform/Numbers.h"
 #include "geometry/GeomBkgndThread.h"
+#include "link/ExecuteOp.h"
 #include "model/Model.h"
+#include "tools/framework/ISnapping.h"
 #include "tools/framework/TextOnController.h"
-#include "tools/framework/ToolBase.h"
+#include "tools/framework/ToolDriver.h"
 #include "tools/framework/ToolPopupMenu.h"
 #include "tools/framework/ToolSelectionUI.h"
 #include "vrui/DistanceKeypad.h"
@@ -20,12 +24,13 @@ namespace {
 struct State {
     std::deque<ToolBase::Hints> custom_hint;
     AbstractGeometryList temp_hidden;
-    bool lock_temp_hidden = false;
+    std::optional<Ref<ExecuteOp>> hidden_until; // HideUntilDone was called
+    bool keeps_hidden = false;                  // its use hasn't ended yet
     struct Stick { // minus infinity: it rests, and its next push steps at once
         Timed::Time end_joystick_tick = Timed::Time::NegativeInfinity;
     };
     std::deque<Stick> sticks;
-    std::shared_ptr<const IgnoreVertexTable> temp_ignore_vertices;
+    std::shared_ptr<const IgnoreVertexTable> ignored_vertices;
 };
 RunState<State> services;
 
@@ -33,16 +38,7 @@ constexpr double INCH = 0.0254, FOOT = 0.3048;
 
 } // namespace
 
-std::shared_ptr<const IgnoreVertexTable>& ToolBase::temp_ignore_vertices()
-{
-    return services->temp_ignore_vertices;
-}
-bool& ToolBase::lock_temp_hidden()
-{
-    return services->lock_temp_hidden;
-}
-
-// --- The hand
+// ── The hand ──
 
 Vector3d ToolBase::GetPos(const Controller& controller)
 {
@@ -59,49 +55,46 @@ Vector3d ToolBase::ShiftUpwards(const Vector3d& position, Quaternion rotation, f
     return position + Vector3d(rotation * Vector3(0, up, 0));
 }
 
-// --- Hints
+// ── Hints ──
 
-void ToolBase::CustomHint(Controller& controller, const std::string& hint, bool others,
-                          bool all_hints_disabled, const std::string& touchpad_hint,
-                          const std::string& joystick_hint,
-                          Controller::CreateCustomHint create_custom_hint)
+void ToolBase::CustomHint(Controller& controller, Hints hints)
 {
-    controller.GetAdditionalData(services->custom_hint) = {
-        hint,          others,        all_hints_disabled,
-        touchpad_hint, joystick_hint, std::move(create_custom_hint)};
+    controller.GetAdditionalData(services->custom_hint) = std::move(hints);
 }
 
-bool ToolBase::ShouldShowMenuButton(Controller& controller)
+bool ToolDriver::ShouldShowMenuButton(Controller& controller)
 {
     if (!SceneLoader::Get<ToolSelectionUI>()->tools_activated)
         return false;
-    auto tool = GetToolBaseForController(controller);
+    auto tool = ToolBase::GetToolBaseForController(controller);
     return tool && tool->EnableMenuButton();
 }
 
-ETouchpadHighlight ToolBase::IsCurrentlyTracking(Controller& controller)
+ETouchpadHighlight ToolDriver::IsCurrentlyTracking(Controller& controller)
 {
     const ToolSelectionUI& toolbox = *SceneLoader::Get<ToolSelectionUI>();
     if (toolbox.GetUpdateEventSuspended())
         return ETouchpadHighlight::AlmostHiddenController;
     float sensitivity = 1;
-    if (auto used = GetCurrentlyUsedTool())
+    if (auto used = ToolBase::GetCurrentlyUsedTool())
         return used->HandleCustomJoystick(controller, false, sensitivity)
                    ? ETouchpadHighlight::CancelAndScrollWheel
                    : ETouchpadHighlight::Cancel;
     if (!toolbox.tools_activated || !ToolSelectionUI::CanShowMenuNow())
         return ETouchpadHighlight::Plain;
-    auto tool = GetToolBaseForController(controller);
+    auto tool = ToolBase::GetToolBaseForController(controller);
     return tool ? tool->TouchpadHighlight(controller) : ETouchpadHighlight::MenuIcon;
 }
 
-const ToolBase::Hints& ToolBase::CurrentHints(const Controller& controller)
+const ToolBase::Hints& ToolDriver::CurrentHints(const Controller& controller)
 {
     return controller.GetAdditionalData(services->custom_hint);
 }
-void ToolBase::SendCustomHint(Controller& controller)
+void ToolDriver::SendCustomHint(Controller& controller)
 {
-    const Hints& own = controller.GetAdditionalData(services->custom_hint);
+    if (ControllersUpdateWasSuspended())
+        return; // a dialog has opened in this frame, and has taken the hints away
+    const ToolBase::Hints& own = controller.GetAdditionalData(services->custom_hint);
     if (own.all_hints_disabled) {
         controller.SetControllerHints("", "", "", "", "", own.create_custom_hint);
         return;
@@ -109,10 +102,13 @@ void ToolBase::SendCustomHint(Controller& controller)
     std::string grip, touchpad;
     if (!own.others && !own.hint.empty()) {
         // The trigger's hint stands alone.
-    } else if (CurrentlyUsingSomeTool()) {
-        touchpad = own.touchpad_hint.empty() ? "cancel" : own.touchpad_hint;
+    } else if (ToolBase::CurrentlyUsingSomeTool()) {
+        touchpad = own.touchpad_hint;
+        auto texts = Offered<TextOnController>();
+        if (touchpad.empty() && !(texts && texts->ScrollWheelEnabled()))
+            touchpad = "cancel";
     } else {
-        const Model& m = model();
+        const Model& m = ToolBase::model();
         if (m.allowed_actions[Model::AA_EDITING])
             touchpad = m.geometry && m.geometry->textures_complete ? "choose tool" : "(loading...)";
         if (m.MoveRotateAllowed())
@@ -132,16 +128,16 @@ void ToolBase::FlashFlat(Controller& controller, const std::shared_ptr<IPick>& p
     ToolPopupMenu::AddHoverSelection(controller, pick);
 }
 
-// --- Texts at the controllers
+// ── Texts at the controllers ──
 
 void ToolBase::SetTextOnControllersNoWheel(const std::string& rich_text)
 {
     Offered<TextOnController>()->SetText(TextOnController::Tool, rich_text);
 }
-void ToolBase::SetTextOnControllersWithWheel(const std::string& rich_text)
+void ToolBase::SetTextOnControllersWithWheel(std::optional<std::string> rich_text)
 {
     Offered<TextOnController>()->SetText(
-        TextOnController::Tool, rich_text,
+        TextOnController::Tool, std::move(rich_text),
         [self = Ref<ToolBase>(this)](Controller& controller, float& scroll_y, float joystick) {
             self->Tb_ScrollWheelMoved(controller, scroll_y, joystick);
         });
@@ -160,7 +156,7 @@ void ToolBase::ProcessDefaultControllerWheelOnHover(Controller& controller)
 }
 
 // Each frame, since a stick that has sprung back to its very centre moves no wheel.
-void ToolBase::RestSticks()
+void ToolDriver::RestSticks()
 {
     constexpr float CENTRE = 0.6f;
     for (auto& controller : Pelmora::GetControllers())
@@ -198,7 +194,7 @@ void ToolBase::Tb_ScrollWheelMoved(Controller& controller, float& scroll_y, floa
     controller.HapticPulse(int(sensitivity * 500));
 }
 
-// --- Numbers
+// ── Numbers ──
 
 double ToolBase::ApplyNumber(char op, double current, double value)
 {
@@ -214,21 +210,35 @@ double ToolBase::ApplyNumber(char op, double current, double value)
     return std::max(result, 0.0);
 }
 
-double ToolBase::OverlayDistanceKeypad(Ref<Controller> other_ctrl, const Vector3d& p1,
-                                       const Vector3d& p2, bool highlighted,
-                                       NumberRecognized on_set_number,
-                                       const Distance2TextFunction& distance2text,
-                                       bool hide_if_zero, bool darker)
+void TypedLength::Fix(double length)
+{
+    if (std::isfinite(length))
+        numbers->fixed = length;
+}
+NumberRecognized TypedLength::Listener() const
+{
+    return [of = std::weak_ptr(numbers)](char op, double value) {
+        const auto numbers = of.lock();
+        if (!numbers)
+            return;
+        const double typed = ToolBase::ApplyNumber(op, numbers->current, value);
+        if (std::isfinite(typed))
+            numbers->fixed = typed;
+    };
+}
+
+Ref<O_TextHint> ToolBase::OverlayDistanceKeypad(Ref<Controller> other_ctrl, const Vector3d& p1,
+                                                const Vector3d& p2, TypedLength& length,
+                                                const LengthLook& look)
 {
     const double distance = Vector3d::Distance(p1, p2);
-    if (hide_if_zero && distance < 1e-5)
-        return distance;
-    auto label = OverlayTextHint(p1, p2, highlighted,
-                                 distance2text ? distance2text(distance)
-                                               : Distance2Text(distance, true, false),
-                                 {}, false, darker);
-    AddClickZone(label, other_ctrl, std::move(on_set_number), distance);
-    return distance;
+    length.Show(distance);
+    if (look.hide_if_zero && distance < 1e-5)
+        return {};
+    auto label = OverlayTextHint(p1, p2, look.text ? look.text(distance) : Distance2Text(distance),
+                                 {.highlighted = length.Fixed() != 0, .darker = look.darker});
+    AddClickZone(label, other_ctrl, length.Listener(), distance);
+    return label;
 }
 
 void ToolBase::AddClickZone(Ref<O_TextHint> texthint, Ref<Controller> other_ctrl,
@@ -241,21 +251,34 @@ void ToolBase::AddClickZone(Ref<O_TextHint> texthint, Ref<Controller> other_ctrl
     if (DistanceKeypad::SetClickZone(*other_ctrl, PressDown(*other_ctrl), *texthint, input_distance,
                                      std::move(on_set_number), initial_op, for_angle)) {
         texthint->other_ctrl_hovers_here = true;
-        other_ctrl_can_teleport() = other_ctrl_show_cross_pointer() = false;
+        OtherHandIsBusy();
     }
 }
 
 PopupMenuItem ToolBase::DistanceMenuItem(const std::string& text, Controller& controller,
-                                         double distance, NumberRecognized on_set_number,
-                                         bool active, bool always_active)
+                                         const TypedLength* length)
 {
     constexpr float CLOSER = 0.1f;
-    const bool enabled = active && (always_active || CurrentlyUsingSomeTool());
-    return PopupMenuItem(text,
-                         PopupMenuItem::ActionIf(enabled, [ctrl = Ref<Controller>(&controller),
-                                                           distance, on_set_number] {
-                             DistanceKeypad::OpenKeypad(ctrl, CLOSER, distance, on_set_number);
-                         }));
+    if (!length)
+        return {text, PopupMenuItem::Action()};
+    return {text, [ctrl = Ref<Controller>(&controller), distance = length->Current(),
+                   listener = length->Listener()] {
+                DistanceKeypad::OpenKeypad(ctrl, CLOSER, distance, listener);
+            }};
+}
+
+void ToolBase::AddDigitsMenu(std::vector<PopupMenuItem>& items, const std::string& title,
+                             const std::vector<std::vector<int>>& rows, int current,
+                             std::function<void(int)> on_changed)
+{
+    items.emplace_back(title, PopupMenuItem::ECheckbox::Centered, PopupMenuItem::Action());
+    for (const auto& row : rows) {
+        std::vector<std::string> columns;
+        for (int number : row)
+            columns.push_back((number == current ? "✓" : "") + NumberText(double(number)));
+        items.emplace_back(std::move(columns),
+                           [row, on_changed](int column) { on_changed(row.at(size_t(column))); });
+    }
 }
 
 std::string ToolBase::Distance2Text(double distance, bool use_tilde_if_not_precise,
@@ -325,18 +348,20 @@ std::string ToolBase::Volume2Text(double volume)
     return WithPower(volume, INCH * INCH * INCH, FOOT * FOOT * FOOT, "³");
 }
 
-// --- Hiding
+// ── Hiding ──
 
 void ToolBase::HideTemporarily(const FaceEdgeList& definitions, int mask)
 {
     const auto geometry = model().geometry;
     if (!geometry)
         return;
+    std::unordered_set<const FaceEdgeDefinition*> wanted;
+    for (const auto& definition : definitions)
+        wanted.insert(definition.get());
     AbstractGeometryList chosen;
     auto access = geometry->WaitReadAccess();
     for (const auto& one : *access->CurrentGroup()->RenderedGeometries())
-        if (one && std::find(definitions.begin(), definitions.end(),
-                             one->GetFaceEdgeDefinition()) != definitions.end())
+        if (one && wanted.contains(one->GetFaceEdgeDefinition().get()))
             chosen.push_back(one);
     _HideTemporarily(*geometry, chosen, mask);
 }
@@ -362,23 +387,49 @@ void ToolBase::HideTemporarilyIgnoreVertices(const FaceEdgeDefinition& definitio
 {
     if (std::find(ignore_vertices.begin(), ignore_vertices.end(), false) == ignore_vertices.end())
         return;
-    const auto& now = services->temp_ignore_vertices;
+    const auto& now = services->ignored_vertices;
     auto table =
         now ? std::make_shared<IgnoreVertexTable>(*now) : std::make_shared<IgnoreVertexTable>();
     (*table)[&definition] = std::move(ignore_vertices);
-    services->temp_ignore_vertices = std::move(table);
+    services->ignored_vertices = std::move(table);
+    if (auto snapping = Offered<ISnapping>())
+        snapping->IgnoreVertices(services->ignored_vertices);
 }
 
 void ToolBase::ShowAllGeometry()
 {
-    if (services->temp_hidden.empty() || services->lock_temp_hidden)
+    if (!services->hidden_until)
+        ToolDriver::ShowHidden();
+}
+void ToolDriver::ShowHidden()
+{
+    services->hidden_until.reset();
+    if (services->temp_hidden.empty())
         return;
     const auto hidden = std::exchange(services->temp_hidden, {});
-    services->temp_ignore_vertices = nullptr;
+    services->ignored_vertices = nullptr;
+    if (auto snapping = Offered<ISnapping>())
+        snapping->IgnoreVertices(nullptr);
     for (const auto& one : hidden)
         one->hidden_flag = 0;
-    if (const auto geometry = model().geometry) {
+    if (const auto geometry = ToolBase::model().geometry) {
         geometry->bkgnd_thread->RUnhideAll();
         geometry->bkgnd_thread->FlushPendingBVHTreeRemoves();
     }
+}
+
+void ToolBase::HideUntilDone(Ref<ExecuteOp> edit)
+{
+    services->hidden_until = edit;
+    services->keeps_hidden = true;
+}
+void ToolDriver::ShowUnlessKept()
+{
+    if (!std::exchange(services->keeps_hidden, false))
+        ShowHidden();
+}
+void ToolDriver::ShowWhatIsDone()
+{
+    if (services->hidden_until && !*services->hidden_until)
+        ShowHidden();
 }

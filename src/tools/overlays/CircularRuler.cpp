@@ -97,10 +97,9 @@ float CircularRuler::OverlayRuler(const Vector3d& center, const RulerOrientation
                                   float real_radius, int mesh_variant,
                                   std::optional<Color> forced_color)
 {
-    int dim;
     const Color color = forced_color ? *forced_color
                                      : SelectionAssets::COLOR_FOR_ALIGNMENT[size_t(
-                                           OverlayDrawing::AlignmentOfEdge(orientation.axis, dim))];
+                                           OverlayDrawing::AlignmentOfEdge(orientation.axis).code)];
     auto ruler = OverlayDrawing::OverlayPointer(
         center, orientation.GetRot(),
         SelectionAssets::Current().rulerPrefabs.at(size_t(mesh_variant)),

@@ -68,7 +68,7 @@ Triangulated Triangulate(const FaceDefinition& face)
 
 } // namespace
 
-// --- The list
+// ── The list ──
 
 OverlayList* OverlayDrawing::GetOverlays()
 {
@@ -131,22 +131,22 @@ Mesh& OverlayDrawing::OverlayMesh(Mat mat, Mat mat2, bool for_removal)
     return overlay->NewMesh(mat, mat2);
 }
 
-// --- Lines
+// ── Lines ──
 
-void OverlayDrawing::OverlayEdge(const Vector3d& p1, const Vector3d& p2, Mat mat, float thickness,
-                                 bool use_uv, bool for_removal)
+void OverlayDrawing::OverlayEdge(const Vector3d& p1, const Vector3d& p2, Mat mat,
+                                 const LineLook& look)
 {
     const Vector3 a(p1), b(p2);
     if (!Finite(a) || !Finite(b))
         return;
-    if (thickness > 0) {
+    if (look.thickness > 0) {
         auto cylinder = Next().NextOverlay(SelectionAssets::Current().cylinderPrefab);
         cylinder->SetMaterial(mat);
-        cylinder->SetPosition(a, b, thickness);
+        cylinder->SetPosition(a, b, look.thickness);
         return;
     }
-    Mesh& mesh = OverlayMesh(mat, {}, for_removal);
-    if (use_uv) {
+    Mesh& mesh = OverlayMesh(mat, {}, look.for_removal);
+    if (look.use_uv) {
         const float length =
             glm::length(Offered<IModelRoot>()->RootTransform()->VectorToWorld(b - a));
         mesh.uv = {Vector4(0), Vector4(std::isfinite(length) ? length : 0, 0, 0, 0)};
@@ -156,17 +156,16 @@ void OverlayDrawing::OverlayEdge(const Vector3d& p1, const Vector3d& p2, Mat mat
 
 void OverlayDrawing::OverlayHiddenEdge(const Vector3d& p1, const Vector3d& p2)
 {
-    OverlayEdge(p1, p2, SelectionAssets::Current().looks.hiddenEdgeMaterial, THIN_LINE, true);
+    OverlayEdge(p1, p2, SelectionAssets::Current().looks.hiddenEdgeMaterial, {.use_uv = true});
 }
 
-void OverlayDrawing::OverlayLoop(std::span<const Vector3d> loop, Mat mat, bool closed,
-                                 float thickness, bool for_removal)
+void OverlayDrawing::OverlayLoop(std::span<const Vector3d> loop, Mat mat, const LineLook& look)
 {
     if (loop.empty())
         return;
-    if (thickness > 0) {
-        for (size_t i = closed ? 0 : 1; i < loop.size(); ++i)
-            OverlayEdge(i == 0 ? loop.back() : loop[i - 1], loop[i], mat, thickness);
+    if (look.thickness > 0) {
+        for (size_t i = look.closed ? 0 : 1; i < loop.size(); ++i)
+            OverlayEdge(i == 0 ? loop.back() : loop[i - 1], loop[i], mat, look);
         return;
     }
     std::vector<Vector3> points;
@@ -174,9 +173,9 @@ void OverlayDrawing::OverlayLoop(std::span<const Vector3d> loop, Mat mat, bool c
         points.emplace_back(point);
     std::vector<uint32_t> strip(points.size());
     std::iota(strip.begin(), strip.end(), 0u);
-    if (closed)
+    if (look.closed)
         strip.push_back(0);
-    Fill(OverlayMesh(mat, {}, for_removal), std::move(points), Topology::LineStrip,
+    Fill(OverlayMesh(mat, {}, look.for_removal), std::move(points), Topology::LineStrip,
          std::move(strip));
 }
 void OverlayDrawing::OverlayLoop(O_InstancedEdgesBase& edges, std::span<const Vector3d> loop)
@@ -191,12 +190,11 @@ void OverlayDrawing::OverlayRay(const Ray& ray, float length, Mat mat)
     if (length <= 0)
         return;
     length = std::min({length, FARTHEST / ModelScale(), FARTHEST_IN_MODEL});
-    OverlayEdge(Vector3d(ray.origin), Vector3d(ray.origin + ray.direction * length), mat,
-                THIN_LINE);
+    OverlayEdge(Vector3d(ray.origin), Vector3d(ray.origin + ray.direction * length), mat);
 }
 
 void OverlayDrawing::OverlaySquareOnPlane(const Vector3d& c, const Vector3d& n, double edge_size,
-                                          Mat mat, float thickness)
+                                          Mat mat, const LineLook& look)
 {
     Vector3d v(-n.z, 0, n.x);
     if (0.3 * n.y * n.y > n.x * n.x + n.z * n.z)
@@ -205,24 +203,23 @@ void OverlayDrawing::OverlaySquareOnPlane(const Vector3d& c, const Vector3d& n, 
     const Vector3d w = Vector3d::Cross(n, v);
     const Vector3d corners[] = {c - v - w, c - v + w, c + v + w, c + v - w};
     for (size_t i = 0; i < 4; ++i)
-        OverlayEdge(corners[i], corners[(i + 1) % 4], mat, thickness);
+        OverlayEdge(corners[i], corners[(i + 1) % 4], mat, look);
 }
 
-int OverlayDrawing::AlignmentOfEdge(const Vector3d& direction, int& dim)
+OverlayDrawing::Alignment OverlayDrawing::AlignmentOfEdge(const Vector3d& direction)
 {
-    return AlignmentOfEdge_Ref(TheModel().VectorToReferential(direction), dim);
+    return AlignmentOfEdge_Ref(TheModel().VectorToReferential(direction));
 }
-int OverlayDrawing::AlignmentOfEdge_Ref(const Vector3d& direction, int& dim)
+OverlayDrawing::Alignment OverlayDrawing::AlignmentOfEdge_Ref(const Vector3d& direction)
 {
     constexpr double ALONG = 1e-5;
-    int code = 0;
-    dim = 0;
+    Alignment found{0, 0};
     for (int axis = 0; axis < 3; ++axis)
         if (std::abs(direction[axis]) > ALONG) {
-            code |= 1 << axis;
-            ++dim;
+            found.code |= 1 << axis;
+            ++found.dim;
         }
-    return code;
+    return found;
 }
 
 void OverlayDrawing::OverlayEdgeForAlignment(const Vector3d& g1, const Vector3d& g2,
@@ -230,8 +227,7 @@ void OverlayDrawing::OverlayEdgeForAlignment(const Vector3d& g1, const Vector3d&
 {
     const Model& model = TheModel();
     const Vector3d r1 = model.PositionToReferential(g1), r2 = model.PositionToReferential(g2);
-    int dim;
-    int code = AlignmentOfEdge_Ref(r2 - r1, dim);
+    auto [code, dim] = AlignmentOfEdge_Ref(r2 - r1);
     if (force_gray) {
         code = 0;
         dim = dim == 2 ? 0 : dim;
@@ -265,12 +261,11 @@ void OverlayDrawing::OverlayEdgeForAlignment(const Vector3d& g1, const Vector3d&
                     return;
                 const Vector3d from = r1 + (end - r1) * (length > 0 ? covered / length : 0);
                 const Model& here = TheModel();
-                OverlayEdge(here.ReferentialToPosition(from), here.ReferentialToPosition(end), mat,
-                            THIN_LINE);
+                OverlayEdge(here.ReferentialToPosition(from), here.ReferentialToPosition(end), mat);
             });
         for (const Vector3d& from : {p2, p4})
-            OverlayEdge(model.ReferentialToPosition(from), model.ReferentialToPosition(corner), mat,
-                        THIN_LINE);
+            OverlayEdge(model.ReferentialToPosition(from), model.ReferentialToPosition(corner),
+                        mat);
         if (thickness == 0) {
             if (leaves_at >= 1)
                 return; // the whole guide lies inside the rectangle
@@ -283,12 +278,13 @@ void OverlayDrawing::OverlayEdgeForAlignment(const Vector3d& g1, const Vector3d&
         longest = std::max(longest, length);
     }
     if (thick_dashed)
-        OverlayEdge(g2, start, SelectionAssets::GetThickDashedLineMaterial(color), THIN_LINE, true);
+        OverlayEdge(g2, start, SelectionAssets::GetThickDashedLineMaterial(color),
+                    {.use_uv = true});
     else
-        OverlayEdge(start, g2, mat, thickness);
+        OverlayEdge(start, g2, mat, {.thickness = thickness});
 }
 
-// --- Markers and labels
+// ── Markers and labels ──
 
 Ref<O_PointerWithMat> OverlayDrawing::OverlayPointer(const Vector3d& position, Quaternion rotation,
                                                      Ref<O_PointerWithMat> pointer, Mat mat,
@@ -312,21 +308,20 @@ void OverlayDrawing::OverlaySphereAtRadius(const Vector3d& center, double radius
     O_SnapDistance::OverlaySnapDistance(Next(), center, radius);
 }
 Ref<O_TextHint> OverlayDrawing::OverlayTextHint(const Vector3d& p1, const Vector3d& p2,
-                                                bool highlighted, const std::string& text,
-                                                std::optional<Vector3d> centre,
-                                                bool from_near_headset, bool darker)
+                                                const std::string& text, const LabelLook& look)
 {
     auto overlay = Next().NextOverlay(SelectionAssets::Current().textHintPrefab);
     overlay->SetPositionAndText(Vector3(p1), Vector3(p2),
-                                highlighted ? 2
-                                : darker    ? 4
-                                            : 1,
-                                text, centre ? std::optional(Vector3(*centre)) : std::nullopt,
-                                from_near_headset);
+                                look.highlighted ? 2
+                                : look.darker    ? 4
+                                                 : 1,
+                                text,
+                                look.centre ? std::optional(Vector3(*look.centre)) : std::nullopt,
+                                look.from_near_headset);
     return overlay;
 }
 
-// --- Faces
+// ── Faces ──
 
 void OverlayDrawing::ForEachTriangle(const FaceDefinition& face, const OnTriangle& see)
 {
@@ -336,19 +331,17 @@ void OverlayDrawing::ForEachTriangle(const FaceDefinition& face, const OnTriangl
         see(point(i), point(i + 1), point(i + 2));
 }
 
-void OverlayDrawing::OverlayFace(const FaceDefinition& face, Mat mat, Mat mat2,
-                                 std::optional<bool> sides, std::optional<Matrix4x4> tex_uv,
-                                 std::optional<Matrix4x4d> transform)
+void OverlayDrawing::OverlayFace(const FaceDefinition& face, Mat mat, const FaceLook& look)
 {
     Triangulated shape = Triangulate(face);
     Vector3 n = Normalized(Vector3(face.plane.normal));
-    if (transform) {
-        const auto place = static_cast<Matrix4x4>(*transform);
+    if (look.transform) {
+        const auto place = static_cast<Matrix4x4>(*look.transform);
         for (Vector3& point : shape.points)
             point = Vector3(place * Vector4(point, 1));
     }
     const Vector3 shift = n * PolygonBuilder::PolygonThickness();
-    Mesh& mesh = OverlayMesh(mat, mat2);
+    Mesh& mesh = OverlayMesh(mat, look.mat2);
     const auto count = uint32_t(shape.points.size());
     std::vector<Vector3> vertices;
     for (float side : {-1.0f, 1.0f}) // behind, then in front
@@ -356,36 +349,42 @@ void OverlayDrawing::OverlayFace(const FaceDefinition& face, Mat mat, Mat mat2,
             vertices.push_back(point + shift * side);
             mesh.normals.push_back(n * side);
         }
-    if (tex_uv)
+    if (look.tex_uv)
         for (const Vector3& vertex : vertices) {
-            const Vector4 uv = *tex_uv * Vector4(vertex, 1);
+            const Vector4 uv = *look.tex_uv * Vector4(vertex, 1);
             mesh.uv.emplace_back(uv.x, uv.y, 0, 0);
         }
     std::vector<uint32_t> triangles;
     for (size_t i = 0; i + 2 < shape.triangles.size(); i += 3) {
         const auto a = uint32_t(shape.triangles[i]), b = uint32_t(shape.triangles[i + 1]),
                    c = uint32_t(shape.triangles[i + 2]);
-        if (sides != true)
+        if (look.sides != true)
             triangles.insert(triangles.end(), {a, b, c});
-        if (sides != false)
+        if (look.sides != false)
             triangles.insert(triangles.end(), {count + a, count + c, count + b});
     }
     Fill(mesh, std::move(vertices), Topology::Triangles, std::move(triangles));
 }
 
 void OverlayDrawing::OverlayGeneralPolygon(const FaceDefinition& face, Mat mat, Mat mat2,
-                                           float thickness)
+                                           const LineLook& border)
 {
-    OverlayFace(face, mat, mat2);
-    OverlayGeneralPolygonBorder(face, mat, thickness);
+    OverlayFace(face, mat, {.mat2 = mat2});
+    OverlayGeneralPolygonBorder(face, mat, border);
+}
+void OverlayDrawing::OverlayGeneralPolygon(O_InstancedFaces& faces, O_InstancedEdgesBase& edges,
+                                           const FaceDefinition& face)
+{
+    OverlayFace(faces, face);
+    OverlayGeneralPolygonBorder(edges, face);
 }
 void OverlayDrawing::OverlayGeneralPolygonBorder(const FaceDefinition& face, Mat mat,
-                                                 float thickness, bool for_removal)
+                                                 const LineLook& look)
 {
     const Mat edge = EdgeOfPolygonMaterial(mat);
-    OverlayLoop(face.loop.Vertices(), edge, true, thickness, for_removal);
+    OverlayLoop(face.loop.Vertices(), edge, look);
     for (const auto& hole : face.holes)
-        OverlayLoop(hole.Vertices(), edge, true, thickness, for_removal);
+        OverlayLoop(hole.Vertices(), edge, look);
 }
 void OverlayDrawing::OverlayGeneralPolygonBorder(O_InstancedEdgesBase& edges,
                                                  const FaceDefinition& face)
@@ -402,11 +401,11 @@ void OverlayDrawing::OverlayPolygon(std::span<const Vector3d> border,
     if (border.size() < 2)
         return;
     const FaceDefinition face(0, FaceDefinition::Loop(border), {}, plane, nullptr, nullptr);
-    OverlayFace(face, mat, {}, sides);
+    OverlayFace(face, mat, {.sides = sides});
 }
 
 void OverlayDrawing::OverlayConvexPolygon(std::span<const Vector3d> border, const Vector3d& normal,
-                                          Mat mat, Mat mat2, bool includes_edges)
+                                          Mat mat, const BoxLook& look)
 {
     if (border.size() < 3)
         return;
@@ -415,19 +414,31 @@ void OverlayDrawing::OverlayConvexPolygon(std::span<const Vector3d> border, cons
         for (const Vector3d& point : border)
             points.emplace_back(point);
         PolygonBuilder builder;
+        builder.singleSided = look.single_sided;
         builder.AddConvexPolygon(points, Normalized(Vector3(normal)));
-        if (!builder.BuildMesh(mat, mat2))
+        if (!builder.BuildMesh(mat, look.mat2))
             return;
     }
-    if (includes_edges)
+    if (look.edges)
         OverlayLoop(border, EdgeOfPolygonMaterial(mat));
 }
 
 void OverlayDrawing::OverlayRectangle(O_InstancedFaces& faces, Vector3 p1, Vector3 p2, Vector3 p3,
-                                      Vector3 p4)
+                                      Vector3 p4, Ref<O_InstancedEdgesBase> edges)
 {
     faces.Add(p1, p2, p3);
     faces.Add(p1, p3, p4);
+    if (edges)
+        for (const auto& [a, b] : {std::pair(p1, p2), {p2, p3}, {p3, p4}, {p4, p1}})
+            edges->Add(a, b);
+}
+void OverlayDrawing::OverlayConvexPolygon(O_InstancedFaces& faces, std::span<const Vector3d> border,
+                                          Ref<O_InstancedEdgesBase> edges)
+{
+    for (size_t i = 2; i < border.size(); ++i)
+        faces.Add(Vector3(border[0]), Vector3(border[i - 1]), Vector3(border[i]));
+    if (edges)
+        OverlayLoop(*edges, border);
 }
 
 void OverlayDrawing::OverlayUVRectangle(const std::array<UVCorner, 4>& corners, Mat mat)
@@ -448,15 +459,14 @@ void OverlayDrawing::OverlayUVRectangle(const std::array<UVCorner, 4>& corners, 
     Fill(mesh, std::move(vertices), Topology::Triangles, {0, 1, 2, 0, 2, 3, 4, 6, 5, 4, 7, 6});
 }
 
-// --- Boxes
+// ── Boxes ──
 
-void OverlayDrawing::OverlayBox(const NotAlignedBounds& box, Mat mat, Mat mat2, bool includes_edges,
-                                bool single_sided)
+void OverlayDrawing::OverlayBox(const NotAlignedBounds& box, Mat mat, const BoxLook& look)
 {
     PolygonBuilder builder;
-    builder.singleSided = single_sided;
-    builder.AddBox(box, includes_edges ? EdgeOfPolygonMaterial(mat) : Mat());
-    builder.BuildMesh(mat, mat2);
+    builder.singleSided = look.single_sided;
+    builder.AddBox(box, look.edges ? EdgeOfPolygonMaterial(mat) : Mat());
+    builder.BuildMesh(mat, look.mat2);
 }
 
 namespace {
@@ -491,15 +501,13 @@ void OverlayDrawing::OverlayUVBox(const NotAlignedBounds& box, Mat mat)
                                mat);
     });
 }
-void OverlayDrawing::OverlayBoxEdges(const NotAlignedBounds& box, Mat mat, float thickness,
-                                     bool use_uv, bool for_removal)
+void OverlayDrawing::OverlayBoxEdges(const NotAlignedBounds& box, Mat mat, const LineLook& look)
 {
     TurnAxes(box, [&](Vector3 dx, Vector3 dy, Vector3 dz) {
         for (float a : {-1.0f, 1.0f})
             for (float b : {-1.0f, 1.0f}) {
                 const Vector3 middle = box.center + dy * a + dz * b;
-                OverlayEdge(Vector3d(middle + dx), Vector3d(middle - dx), mat, thickness, use_uv,
-                            for_removal);
+                OverlayEdge(Vector3d(middle + dx), Vector3d(middle - dx), mat, look);
             }
     });
 }
@@ -514,7 +522,50 @@ void OverlayDrawing::OverlayBoxEdges(O_InstancedEdgesBase& edges, const NotAlign
     });
 }
 
-// --- Materials
+// ── Many at once ──
+
+OverlayDrawing::Pieces::Pieces(Mat mat, bool for_removal) : mat(mat), for_removal(for_removal) {}
+
+void OverlayDrawing::Pieces::Add(std::span<const Vector3d> border)
+{
+    Vector3d normal; // its length is twice the area
+    std::vector<Vector3> points;
+    for (size_t i = 0; i < border.size(); ++i) {
+        const Vector3d& next = border[(i + 1) % border.size()];
+        normal = normal + Vector3d::Cross(border[i] - border[0], next - border[0]);
+        points.emplace_back(border[i]);
+        AddEdge(border[i], next);
+    }
+    if (const double length = normal.magnitude(); length > 1e-10)
+        faces.AddConvexPolygon(points, Vector3(normal / length));
+}
+void OverlayDrawing::Pieces::Add(const FaceDefinition& face)
+{
+    const Vector3 normal = Normalized(Vector3(face.plane.normal));
+    ForEachTriangle(face, [&](Vector3 a, Vector3 b, Vector3 c) {
+        const Vector3 triangle[] = {a, b, c};
+        faces.AddConvexPolygon(triangle, normal);
+    });
+    for (const SymEdge& edge : face.EnumEdges())
+        AddEdge(edge.v1, edge.v2);
+}
+void OverlayDrawing::Pieces::AddEdge(const Vector3d& p1, const Vector3d& p2)
+{
+    edges.emplace_back(p1, p2);
+}
+void OverlayDrawing::Pieces::Draw()
+{
+    if (!faces.triangles.empty())
+        faces.ApplyToMesh(OverlayMesh(mat, {}, for_removal));
+    if (edges.empty())
+        return;
+    auto lines = OverlayInstanced(SelectionAssets::Current().instancedEdgesPrefab,
+                                  EdgeOfPolygonMaterial(mat), for_removal);
+    for (const auto& [p1, p2] : edges)
+        lines->Add(p1, p2);
+}
+
+// ── Materials ──
 
 Color OverlayDrawing::GetMaterialColor(Mat mat)
 {

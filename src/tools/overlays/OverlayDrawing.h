@@ -4,8 +4,12 @@
 // isn't drawn again disappears. So a tool just draws, and who draws the same each frame creates
 // nothing.
 //
-// Positions are in the model. A thickness is a width in the world in metres; 0 draws a line of one
-// pixel. `for_removal`: what the edit will take away. Main thread.
+//
+// Positions are in the model. A look is named where it is given, and may be left out:
+//
+//     OverlayEdge(a, b, mat, {.thickness = THICK_LINE});
+//
+// Who draws many faces or edges in a loop gives them to `Pieces`. Main thread.
 
 #include <functional>
 #include <optional>
@@ -16,6 +20,30 @@
 #include "tools/overlays/O_Instanced.h"
 #include "tools/overlays/O_Pointer.h"
 #include "tools/overlays/O_Shapes.h"
+#include "tools/overlays/PolygonBuilder.h"
+
+struct LineLook {
+    float thickness = 0;      // metres in the world; 0: one pixel
+    bool use_uv = false;      // for dashes
+    bool for_removal = false; // shows what the edit will take away
+    bool closed = true;       // of a loop: the last point is joined to the first
+};
+struct FaceLook {
+    engine::Ref<engine::Material> mat2 = {}; // drawn over the first one
+    // True shows only the side that the normal points to, false only the other one.
+    std::optional<bool> sides = {};
+    std::optional<engine::Matrix4x4> tex_uv = {}; // from a point to its place in the texture
+    std::optional<Matrix4x4d> transform = {};
+};
+struct BoxLook {
+    engine::Ref<engine::Material> mat2 = {};
+    bool edges = true, single_sided = false;
+};
+struct LabelLook {
+    bool highlighted = false, darker = false;
+    std::optional<Vector3d> centre = {};
+    bool from_near_headset = false;
+};
 
 class OverlayDrawing {
 public:
@@ -64,26 +92,28 @@ public:
     }
 
     // ── Lines ──
-    static void OverlayEdge(const Vector3d& p1, const Vector3d& p2, Mat mat, float thickness,
-                            bool use_uv = false, bool for_removal = false);
+    static void OverlayEdge(const Vector3d& p1, const Vector3d& p2, Mat mat,
+                            const LineLook& look = {});
     static void OverlayEdge(O_InstancedEdgesBase& edges, const Vector3d& p1, const Vector3d& p2)
     {
         edges.Add(p1, p2);
     }
     static void OverlayHiddenEdge(const Vector3d& p1, const Vector3d& p2);
-    static void OverlayLoop(std::span<const Vector3d> loop, Mat mat, bool closed = true,
-                            float thickness = 0, bool for_removal = false);
+    static void OverlayLoop(std::span<const Vector3d> loop, Mat mat, const LineLook& look = {});
     static void OverlayLoop(O_InstancedEdgesBase& edges, std::span<const Vector3d> loop);
     static void OverlayRay(const engine::Ray& ray, float length, Mat mat);
     static void OverlaySquareOnPlane(const Vector3d& center, const Vector3d& normal,
-                                     double edge_size, Mat mat, float thickness = 0);
+                                     double edge_size, Mat mat, const LineLook& look = {});
     // A guide, in the colour of the model's axes along which it runs; in a plane of two axes a
     // small rectangle shows which.
     static void OverlayEdgeForAlignment(const Vector3d& g1, const Vector3d& g2, float thickness,
                                         bool thick_dashed = false, bool force_gray = false);
-    // 1 for x, 2 for y, 4 for z, added up; and how many of them.
-    static int AlignmentOfEdge(const Vector3d& direction, int& dim);
-    static int AlignmentOfEdge_Ref(const Vector3d& direction, int& dim); // along the axes already
+    struct Alignment {
+        int code; // 1 for x, 2 for y, 4 for z, added up
+        int dim;  // how many of them
+    };
+    static Alignment AlignmentOfEdge(const Vector3d& direction);
+    static Alignment AlignmentOfEdge_Ref(const Vector3d& direction); // along the axes already
 
     // ── Markers and labels ──
     using EMirror = O_Pointer::EMirror;
@@ -106,17 +136,11 @@ public:
                                                           EMirror mirror = EMirror::None);
     static void OverlaySphereAtRadius(const Vector3d& center, double radius);
     static engine::Ref<O_TextHint> OverlayTextHint(const Vector3d& p1, const Vector3d& p2,
-                                                   bool highlighted, const std::string& text,
-                                                   std::optional<Vector3d> centre = {},
-                                                   bool from_near_headset = false,
-                                                   bool darker = false);
+                                                   const std::string& text,
+                                                   const LabelLook& look = {});
 
     // ── Faces ──
-    // `sides`: true shows only the side that the normal points to, false only the other one.
-    static void OverlayFace(const FaceDefinition& face, Mat mat, Mat mat2 = {},
-                            std::optional<bool> sides = {},
-                            std::optional<engine::Matrix4x4> tex_uv = {},
-                            std::optional<Matrix4x4d> transform = {});
+    static void OverlayFace(const FaceDefinition& face, Mat mat, const FaceLook& look = {});
     template <class Faces>
     requires requires(Faces f, engine::Vector3 v) { f.Add(v, v, v); }
     static void OverlayFace(Faces& faces, const FaceDefinition& face)
@@ -125,18 +149,25 @@ public:
             faces.Add(a, b, c);
         });
     }
+    // With its borders, much darker.
     static void OverlayGeneralPolygon(const FaceDefinition& face, Mat mat, Mat mat2 = {},
-                                      float thickness = 0);
+                                      const LineLook& border = {});
+    static void OverlayGeneralPolygon(O_InstancedFaces& faces, O_InstancedEdgesBase& edges,
+                                      const FaceDefinition& face);
     static void OverlayGeneralPolygonBorder(const FaceDefinition& face, Mat mat,
-                                            float thickness = 0, bool for_removal = false);
+                                            const LineLook& look = {});
     static void OverlayGeneralPolygonBorder(O_InstancedEdgesBase& edges,
                                             const FaceDefinition& face);
     static void OverlayPolygon(std::span<const Vector3d> border, const AffineSpace::Plane& plane,
                                Mat mat, std::optional<bool> sides = {});
     static void OverlayConvexPolygon(std::span<const Vector3d> border, const Vector3d& normal,
-                                     Mat mat, Mat mat2 = {}, bool includes_edges = true);
+                                     Mat mat, const BoxLook& look = {});
+    // The border goes into the edges, if there are any.
+    static void OverlayConvexPolygon(O_InstancedFaces& faces, std::span<const Vector3d> border,
+                                     engine::Ref<O_InstancedEdgesBase> edges = {});
     static void OverlayRectangle(O_InstancedFaces& faces, engine::Vector3 p1, engine::Vector3 p2,
-                                 engine::Vector3 p3, engine::Vector3 p4);
+                                 engine::Vector3 p3, engine::Vector3 p4,
+                                 engine::Ref<O_InstancedEdgesBase> edges = {});
     struct UVCorner {
         Vector3d place;
         engine::Vector2 uv;
@@ -144,17 +175,32 @@ public:
     static void OverlayUVRectangle(const std::array<UVCorner, 4>& corners, Mat mat);
 
     // ── Boxes ──
-    static void OverlayBox(const NotAlignedBounds& box, Mat mat, Mat mat2 = {},
-                           bool includes_edges = true, bool single_sided = false);
+    static void OverlayBox(const NotAlignedBounds& box, Mat mat, const BoxLook& look = {});
     static void OverlayBox(O_InstancedFaces& faces, const NotAlignedBounds& box);
     static void OverlayUVBox(const NotAlignedBounds& box, Mat mat);
-    static void OverlayBoxEdges(const NotAlignedBounds& box, Mat mat, float thickness,
-                                bool use_uv = false, bool for_removal = false);
+    static void OverlayBoxEdges(const NotAlignedBounds& box, Mat mat, const LineLook& look = {});
     static void OverlayBoxEdges(O_InstancedEdgesBase& edges, const NotAlignedBounds& box);
     static void OverlayBoxEdges(O_InstancedBoxEdges& boxes, const NotAlignedBounds& box)
     {
         boxes.Add(box);
     }
+
+    // ── Many at once ──
+    // Flat pieces with their edges: however many there are, they cost two overlays.
+    class Pieces {
+    public:
+        explicit Pieces(Mat mat, bool for_removal = false);
+        void Add(std::span<const Vector3d> border); // convex
+        void Add(const FaceDefinition& face);       // of any shape
+        void AddEdge(const Vector3d& p1, const Vector3d& p2);
+        void Draw(); // once, at the end
+
+    private:
+        Mat mat;
+        bool for_removal;
+        PolygonBuilder faces;
+        std::vector<std::pair<Vector3d, Vector3d>> edges;
+    };
 
     // ── Materials ──
     static engine::Color GetMaterialColor(Mat mat); // grey if it has none

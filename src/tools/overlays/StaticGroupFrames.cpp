@@ -19,17 +19,14 @@ void StaticGroupFrames::OnDestroyed()
     TakeBack<StaticGroupFrames>(this);
 }
 
-bool StaticGroupFrames::TryGetNABounds(const GroupGeometry& topggeom, NotAlignedBounds& nabounds,
-                                       float expand_extra)
+std::optional<NotAlignedBounds> StaticGroupFrames::TryGetNABounds(const GroupGeometry& topggeom,
+                                                                  float expand_extra)
 {
     constexpr float APART = 0.01f; // metres between a group and its frame
     const auto& bounds = topggeom.gdef->cdef->external_cdef_bounds;
-    nabounds = {};
     if (!bounds)
-        return false;
-    nabounds =
-        NotAlignedBounds(*bounds, topggeom.GetRotatedGDefMatrix(), double(expand_extra + APART));
-    return true;
+        return std::nullopt;
+    return NotAlignedBounds(*bounds, topggeom.GetRotatedGDefMatrix(), double(expand_extra + APART));
 }
 
 void StaticGroupFrames::UpdateGroupFrames()
@@ -48,11 +45,11 @@ void StaticGroupFrames::Rebuild()
     if (model.frameAroundGroups && model.geometry) {
         auto access = model.geometry->WaitReadAccess();
         for (const auto& child : access->CurrentGroup()->children) {
-            NotAlignedBounds box;
-            if (!TryGetNABounds(*child, box, 0))
+            const auto box = TryGetNABounds(*child, 0);
+            if (!box)
                 continue;
             const size_t kind = child->gdef->cdef->is_component_instance ? 1 : 0;
-            overlays.at(kind)->Add(box);
+            overlays.at(kind)->Add(*box);
             any[kind] = true;
         }
     }

@@ -11,9 +11,9 @@ class StaticGroupFrames : public engine::Component {
 public:
     // After a change of the model or of the option.
     static void UpdateGroupFrames();
-    // False: nobody knows how large it is.
-    static bool TryGetNABounds(const GroupGeometry& topggeom, NotAlignedBounds& nabounds,
-                               float expand_extra);
+    // None: nobody knows how large it is.
+    static std::optional<NotAlignedBounds> TryGetNABounds(const GroupGeometry& topggeom,
+                                                          float expand_extra);
 
     void OnCreated() override; // offers itself (core/Offered.h)
     void OnDestroyed() override;

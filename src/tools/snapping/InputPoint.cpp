@@ -84,7 +84,7 @@ void InputPoint::SetPosition(const Vector3d& new_position, Subspace subspace, Ge
 void InputPoint::SetPosition(const Picks::Pick& single_selection, Subspace subspace)
 {
     SetPosition(single_selection->GetPoint(), std::move(subspace),
-                single_selection->_GetAbstractGeometries(true), single_selection);
+                single_selection->GetAbstractGeometries(true), single_selection);
 }
 
 void InputPoint::SetPositionWithForcedLineDirection(const Vector3d& new_position,
@@ -307,7 +307,7 @@ void InputPoint::OverlayRemoteSingleSelection(const Vector3d& v_origin,
     selected->FlashPossiblyInsideSubgroup(color);
     color.a = 0.5f;
     OverlayDrawing::OverlayEdge(v_origin, final_position, Selection::GetMaterial(color),
-                                OverlayDrawing::THICKER_LINE);
+                                {.thickness = OverlayDrawing::THICKER_LINE});
 }
 
 bool InputPoint::RemoveAlignment(const Picks::Select& closest,

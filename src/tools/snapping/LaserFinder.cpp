@@ -7,9 +7,9 @@
 #include "core/CheckFinite.h"
 #include "core/Offered.h"
 #include "core/RunState.h"
-#include "tools/framework/ToolBase.h"
 #include "tools/snapping/ISectionPlane.h"
 #include "tools/snapping/Selection.h"
+#include "tools/snapping/SnapFrame.h"
 #include "vrui/Controller.h"
 
 using namespace engine;
@@ -144,31 +144,31 @@ Vector3d LaserFinder::ResultDetails::GetHitPoint() const
     return face_geom->GetLocalPlane().ProjectPointInside(hit);
 }
 
-bool LaserFinder::RayTrace(const Controller& ctrl, Ray& ray, float& arcHitTime,
-                           Picks::Pick& closest)
+LaserFinder::Hit LaserFinder::RayTrace(const Controller& ctrl)
 {
-    ToolBase::called_laserfinder_raytrace() = true;
+    SnapFrame::Now().uses_laser = true;
     ResultDetails details;
-    const bool hit = InternalRayTrace(ctrl, false, details);
-    ray = details.ray;
-    arcHitTime = details.arcHitTime;
-    closest = nullptr;
-    if (!hit)
-        return false;
+    const bool found = InternalRayTrace(ctrl, false, details);
+    Hit hit{details.ray, details.arcHitTime, nullptr};
+    if (!found)
+        return hit;
     const auto geometry = Selection::geometry();
     auto access = geometry->TryReadAccess();
     if (!access)
-        return false;
-    closest = Selection::TurnToSelection(details.face_geom);
+        return hit;
+    hit.closest = Selection::TurnToSelection(details.face_geom);
     if (!details.active_self)
-        closest = Selection::TryTurnToSelection(details.face_geom->group_geom, closest);
-    return closest != nullptr;
+        hit.closest = Selection::TryTurnToSelection(details.face_geom->group_geom, hit.closest);
+    return hit;
 }
 
-bool LaserFinder::RayTraceAnywhere(const Controller& ctrl, ResultDetails& details)
+std::optional<LaserFinder::ResultDetails> LaserFinder::RayTraceAnywhere(const Controller& ctrl)
 {
-    return InternalRayTrace(ctrl, true, details) && details.face_geom &&
-           std::isfinite(details.arcHitTime);
+    ResultDetails details;
+    if (!InternalRayTrace(ctrl, true, details) || !details.face_geom ||
+        !std::isfinite(details.arcHitTime))
+        return std::nullopt;
+    return details;
 }
 
 void LaserFinder::ClearCache()

@@ -34,10 +34,13 @@ struct LaserFinder {
     static engine::Ray CtrlRay(const Controller& ctrl);          // in the model
     static std::optional<Vector3d> CtrlRayToPlane(const engine::Ray& ray,
                                                   const AffineSpace::Plane& plane);
-    // The opened group and what lies in it. False: it hits nothing, and `closest` is none.
-    static bool RayTrace(const Controller& ctrl, engine::Ray& ray, float& arcHitTime,
-                         Picks::Pick& closest);
-    static bool RayTraceAnywhere(const Controller& ctrl, ResultDetails& details);
+    struct Hit {
+        engine::Ray ray; // in the model, also when it hits nothing
+        float time = std::numeric_limits<float>::infinity(); // along the ray
+        Picks::Pick closest;                                 // none: it hits nothing
+    };
+    static Hit RayTrace(const Controller& ctrl); // the opened group and what lies in it
+    static std::optional<ResultDetails> RayTraceAnywhere(const Controller& ctrl);
     // What the section plane leaves of a ray: it begins `distance_min` farther on.
     static void IntersectRayWithSectionPlane(const engine::Ray& full_ray, engine::Ray& limited_ray,
                                              float& distance_min, float& distance_range);

@@ -198,7 +198,7 @@ SelectLocked::SelectLocked(Picks::Pick picked) : original(std::move(picked))
 {
     const State& now = Now();
     const Subspace lock = now.locked_subspace ? now.locked_subspace : WholeSpace::singleton();
-    const bool points_at_nothing = dynamic_cast<const Picks::SelectVoid*>(original.get());
+    const bool points_at_nothing = original->IsVoid();
     if (points_at_nothing && CurrentlyLocked() && now.follow_ctrl && now.follow_ctrl->isReady() &&
         AcceptLaserFinder(*now.follow_ctrl))
         return;
@@ -296,7 +296,7 @@ bool SelectLocked::SameAs(const Select& other) const
 
 bool SelectLocked::CanRoundToCmScale() const
 {
-    return dynamic_cast<const Picks::SelectVoid*>(original.get()) && !laser_finder;
+    return original->IsVoid() && !laser_finder;
 }
 
 void SelectLocked::FlashFinalPosition() const
@@ -318,5 +318,5 @@ void SelectLocked::FlashFinalPosition() const
     }
     OverlayDrawing::OverlayPointer(real, {1, 0, 0, 0}, tiny);
     OverlayDrawing::OverlayEdge(real, position,
-                                Selection::GetMaterial(Selection::COLOR_FOR_ALIGNMENT[0]), 0);
+                                Selection::GetMaterial(Selection::COLOR_FOR_ALIGNMENT[0]));
 }

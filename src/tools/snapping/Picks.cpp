@@ -59,7 +59,7 @@ std::string Picks::Select::GetText(const std::string& prefix) const
 
 Ref<O_Pointer> Picks::Select::FlashSnatchIcon(bool includes_void)
 {
-    if (!includes_void && dynamic_cast<SelectVoid*>(this))
+    if (!includes_void && IsVoid())
         return {};
     Quaternion rotation{1, 0, 0, 0};
     const int code = GetSnatchIcon(rotation);
@@ -70,23 +70,15 @@ Ref<O_Pointer> Picks::Select::FlashSnatchIcon(bool includes_void)
                                           icons.at(size_t(code & ~SnapCodes::_SN_IN_GROUP)));
 }
 
-bool Picks::Select::TryGetAbstractGeometries(bool other_groups_ok, AbstractGeometryList& list)
+std::optional<FaceEdgeList> Picks::Select::GetFaceEdgeDefinitions()
 {
-    const Geometries found = _GetAbstractGeometries(other_groups_ok);
-    if (found)
-        list = *found;
-    return found != nullptr;
-}
-
-bool Picks::Select::TryGetFaceEdgeDefinitions(FaceEdgeList& list)
-{
-    const Geometries found = _GetAbstractGeometries(false);
+    const Geometries found = GetAbstractGeometries(false);
     if (!found)
-        return false;
-    list.clear();
+        return std::nullopt;
+    FaceEdgeList definitions;
     for (const auto& geometry : *found)
-        list.push_back(geometry->GetFaceEdgeDefinition());
-    return true;
+        definitions.push_back(geometry->GetFaceEdgeDefinition());
+    return definitions;
 }
 
 // ── Corners ──
@@ -102,15 +94,12 @@ bool Picks::SelectVertex::SameAs(const Select& other) const
     return vertex && Vector3d::Distance2(position, vertex->position) < EPSILON2;
 }
 
-std::vector<std::shared_ptr<Picks::SelectAlongEdge>> Picks::SelectVertex::FindEdges()
+std::vector<std::shared_ptr<Picks::SelectAlongEdge>>
+Picks::SelectVertex::FindEdges(const Geometry::ReadAccess&)
 {
     std::vector<std::shared_ptr<SelectAlongEdge>> edges;
-    if (!fegeoms || fegeoms->empty())
+    if (!fegeoms)
         return edges;
-    const auto geometry = fegeoms->front()->group_geom->geometry.lock();
-    if (!geometry)
-        return edges;
-    auto access = geometry->WaitReadAccess(); // asked for at a press
     for (const auto& one : *fegeoms)
         for (const SymEdge& edge : one->Definition().EnumEdges()) {
             if (edge.v1 == position)
@@ -148,7 +137,7 @@ void Picks::SelectVertex::FlashHiddenEdges()
             dashed_from_here(face->EnumHiddenEdges());
     for (const auto& one : *fegeoms)
         one->Definition().ForEachEdge(
-            [&](const SymEdge& edge) { OverlayDrawing::OverlayEdge(edge.v1, edge.v2, black, 0); },
+            [&](const SymEdge& edge) { OverlayDrawing::OverlayEdge(edge.v1, edge.v2, black); },
             true);
 }
 
@@ -193,7 +182,8 @@ std::string Picks::SelectAlongEdge::_GetText(const std::string& prefix) const
 
 void Picks::SelectAlongEdge::Flash(Color color)
 {
-    OverlayDrawing::OverlayEdge(p1, p2, Selection::GetMaterial(color), OverlayDrawing::THICK_LINE);
+    OverlayDrawing::OverlayEdge(p1, p2, Selection::GetMaterial(color),
+                                {.thickness = OverlayDrawing::THICK_LINE});
 }
 
 void Picks::SelectAlongEdge::FlashSelection(InstancedSelection& inst)
@@ -208,7 +198,7 @@ void Picks::SelectAlongEdge::FlashSelection(InstancedSelection& inst)
 void Picks::SelectAlongEdge::FlashHiddenEdges()
 {
     if (GetOptionShowEdges())
-        OverlayDrawing::OverlayEdge(p1, p2, Selection::GetMaterial(BLACK), 0);
+        OverlayDrawing::OverlayEdge(p1, p2, Selection::GetMaterial(BLACK));
     else
         OverlayDrawing::OverlayHiddenEdge(p1, p2);
 }
@@ -219,7 +209,7 @@ int Picks::SelectAlongEdge::GetSnatchIcon(Quaternion& rotation) const
     return fraction == 0.5 ? SnapCodes::SN_MIDPOINT : SnapCodes::SN_EDGE;
 }
 
-Geometries Picks::SelectAlongEdge::_GetAbstractGeometries(bool)
+Geometries Picks::SelectAlongEdge::GetAbstractGeometries(bool)
 {
     if (!fegeoms)
         if (const auto geometry = Selection::geometry())
@@ -227,7 +217,8 @@ Geometries Picks::SelectAlongEdge::_GetAbstractGeometries(bool)
     return fegeoms;
 }
 
-std::vector<std::shared_ptr<Picks::SelectAlongEdge>> Picks::SelectAlongEdge::FindEdges()
+std::vector<std::shared_ptr<Picks::SelectAlongEdge>>
+Picks::SelectAlongEdge::FindEdges(const Geometry::ReadAccess&)
 {
     return {std::static_pointer_cast<SelectAlongEdge>(shared_from_this())};
 }
@@ -303,7 +294,7 @@ int Picks::SelectOnFace::GetSnatchIcon(Quaternion& rotation) const
     return face_center ? SnapCodes::SN_FACE_CENTER : SnapCodes::SN_FACE;
 }
 
-Geometries Picks::SelectOnFace::_GetAbstractGeometries(bool)
+Geometries Picks::SelectOnFace::GetAbstractGeometries(bool)
 {
     return fgeom ? std::make_shared<AbstractGeometryList>(AbstractGeometryList{fgeom}) : nullptr;
 }
@@ -374,27 +365,26 @@ NotAlignedBounds Picks::SelectGroup::GetNABounds(const Geometry::ReadAccess& acc
     return {access.ComputeBounds(*topggeom.gdef->cdef), topggeom.GetRotatedGDefMatrix(), expand};
 }
 
-bool Picks::SelectGroup::TryGetNABounds(double expand, NotAlignedBounds& nabounds) const
+std::optional<NotAlignedBounds> Picks::SelectGroup::TryGetNABounds(double expand) const
 {
-    nabounds = {};
     const auto geometry = Selection::geometry();
     if (!topggeom || !geometry)
-        return false;
+        return std::nullopt;
     auto access = ReadNow(geometry);
     if (!access)
-        return false;
-    const bool framed = Selection::GetModel()->frameAroundGroups &&
-                        StaticGroupFrames::TryGetNABounds(*topggeom, nabounds, float(expand));
-    if (!framed)
-        nabounds = GetNABounds(*access, *topggeom, expand);
-    return true;
+        return std::nullopt;
+    if (Selection::GetModel()->frameAroundGroups)
+        if (auto frame = StaticGroupFrames::TryGetNABounds(*topggeom, float(expand)))
+            return frame;
+    return GetNABounds(*access, *topggeom, expand);
 }
 
-bool Picks::SelectGroup::TryGetNABounds(NotAlignedBounds& nabounds) const
+std::optional<NotAlignedBounds> Picks::SelectGroup::TryGetNABounds() const
 {
-    if (!TryGetNABounds(GetTightFittingExpand(), nabounds))
-        return false;
-    Vector3* const half_axes[] = {&nabounds.dx, &nabounds.dy, &nabounds.dz};
+    auto box = TryGetNABounds(GetTightFittingExpand());
+    if (!box)
+        return std::nullopt;
+    Vector3* const half_axes[] = {&box->dx, &box->dy, &box->dz};
     float longest2 = 0;
     for (const Vector3* axis : half_axes)
         longest2 = std::max(longest2, glm::dot(*axis, *axis));
@@ -405,10 +395,10 @@ bool Picks::SelectGroup::TryGetNABounds(NotAlignedBounds& nabounds) const
         if (own2 >= least2)
             continue;
         if (!basis)
-            basis = nabounds.ComputeOrthonormalBasis();
+            basis = box->ComputeOrthonormalBasis();
         *half_axes[i] += (*basis)[size_t(i)] * (std::sqrt(least2) - std::sqrt(own2));
     }
-    return true;
+    return box;
 }
 
 Ref<Material> Picks::SelectGroup::GetMaterialForGroupSelection(Color color)
@@ -447,18 +437,17 @@ bool Picks::SelectGroup::IsSubgroup(bool realgroup) const
     return topggeom && !(realgroup && is_image);
 }
 
-bool Picks::SelectGroup::IsLocked(std::string& hint) const
+std::optional<std::string> Picks::SelectGroup::LockedHint() const
 {
     if (!IsLocked())
-        return false;
-    hint = is_component ? "locked component" : "locked group";
-    return true;
+        return std::nullopt;
+    return is_component ? "locked component" : "locked group";
 }
 
 void Picks::SelectGroup::Flash(Color color)
 {
-    NotAlignedBounds box;
-    if (!TryGetNABounds(box)) {
+    const auto box = TryGetNABounds();
+    if (!box) {
         if (!topggeom && item_select)
             item_select->Flash(color);
         return;
@@ -466,10 +455,10 @@ void Picks::SelectGroup::Flash(Color color)
     if (IsLocked())
         color = Selection::LOCKED_GROUP_COLOR;
     auto with_alpha = [&](float alpha) { return Color{color.r, color.g, color.b, alpha}; };
-    OverlayDrawing::OverlayBoxEdges(box, Selection::GetMaterial(color), 0);
-    OverlayDrawing::OverlayBox(box, Selection::GetMaterial(with_alpha(0.3f)), {}, false, false);
-    OverlayDrawing::OverlayBox(box, Selection::GetGroupFlashMaterial(with_alpha(0.2f)), {}, false,
-                               true);
+    OverlayDrawing::OverlayBoxEdges(*box, Selection::GetMaterial(color));
+    OverlayDrawing::OverlayBox(*box, Selection::GetMaterial(with_alpha(0.3f)), {.edges = false});
+    OverlayDrawing::OverlayBox(*box, Selection::GetGroupFlashMaterial(with_alpha(0.2f)),
+                               {.edges = false, .single_sided = true});
 }
 
 void Picks::SelectGroup::FlashPossiblyInsideSubgroup(Color color)
@@ -479,11 +468,13 @@ void Picks::SelectGroup::FlashPossiblyInsideSubgroup(Color color)
         if (!on_face->face || !geometry)
             return;
         if (auto access = ReadNow(geometry))
-            OverlayDrawing::OverlayFace(*on_face->face, Selection::GetTintMaterial(color),
-                                        Selection::GetSilhouetteMaterial(color), {}, {}, matrix);
+            OverlayDrawing::OverlayFace(
+                *on_face->face, Selection::GetTintMaterial(color),
+                {.mat2 = Selection::GetSilhouetteMaterial(color), .transform = matrix});
     } else if (auto edge = std::dynamic_pointer_cast<SelectAlongEdge>(item_select)) {
         OverlayDrawing::OverlayEdge(matrix.MultiplyPoint(edge->p1), matrix.MultiplyPoint(edge->p2),
-                                    Selection::GetMaterial(color), OverlayDrawing::THICK_LINE);
+                                    Selection::GetMaterial(color),
+                                    {.thickness = OverlayDrawing::THICK_LINE});
     }
 }
 
@@ -493,9 +484,8 @@ void Picks::SelectGroup::FlashSelection(InstancedSelection& inst)
         inst.oi_grpfaces =
             OverlayDrawing::OverlayInstanced(SceneLoader::Get<Selection>()->instancedFacesPrefab,
                                              GetMaterialForGroupSelection(inst.color));
-    NotAlignedBounds box;
-    if (TryGetNABounds(box))
-        OverlayDrawing::OverlayBox(*inst.oi_grpfaces, box);
+    if (const auto box = TryGetNABounds())
+        OverlayDrawing::OverlayBox(*inst.oi_grpfaces, *box);
 }
 
 int Picks::SelectGroup::GetSnatchIcon(Quaternion& rotation) const
@@ -512,9 +502,9 @@ int Picks::SelectGroup::GetSnatchIcon(Quaternion& rotation) const
     return code | SnapCodes::_SN_IN_GROUP;
 }
 
-Geometries Picks::SelectGroup::_GetAbstractGeometries(bool other_groups_ok)
+Geometries Picks::SelectGroup::GetAbstractGeometries(bool other_groups_ok)
 {
-    return other_groups_ok && item_select ? item_select->_GetAbstractGeometries(true) : nullptr;
+    return other_groups_ok && item_select ? item_select->GetAbstractGeometries(true) : nullptr;
 }
 
 bool Picks::SelectGroup::SameAs(const Select& other) const

@@ -67,18 +67,21 @@ struct Picks { // Selection inherits them: Selection::SelectVertex
         engine::Ref<O_Pointer> FlashSnatchIcon(bool includes_void);
 
         // ── What it is of the model ──
-        virtual Geometries _GetAbstractGeometries(bool) { return nullptr; }
-        // False: it names none. `other_groups_ok`: also those inside another group.
-        bool TryGetAbstractGeometries(bool other_groups_ok, AbstractGeometryList& list) override;
-        bool TryGetFaceEdgeDefinitions(FaceEdgeList& list);
+        Geometries GetAbstractGeometries(bool) override { return nullptr; }
+        std::optional<FaceEdgeList> GetFaceEdgeDefinitions(); // of the opened group
         virtual std::vector<Vector3d> EnumVertices() const { return {}; }
         virtual std::vector<SymEdge> EnumEdges() const { return {}; }
-        virtual std::vector<std::shared_ptr<SelectAlongEdge>> FindEdges() { return {}; }
+        // A press waits for the access, a frame only tries.
+        virtual std::vector<std::shared_ptr<SelectAlongEdge>> FindEdges(const Geometry::ReadAccess&)
+        {
+            return {};
+        }
+        virtual bool IsVoid() const { return false; } // a free point
         virtual bool SameAs(const Select&) const { return false; }
         virtual bool ContainsPoint(const Vector3d&) const { return false; }
         virtual bool IsSubgroup(bool) const { return false; } // true: pictures don't count
         virtual bool IsLocked() const { return false; }
-        virtual bool IsLocked(std::string&) const { return false; } // with the hint that says so
+        virtual std::optional<std::string> LockedHint() const { return std::nullopt; }
         virtual bool IsDirectlyEditable() const override { return false; }
         // The desktop's ids, and the ends of edges.
         virtual void PushUpdate(std::vector<int>&, std::vector<Vector3d>&) const override {}
@@ -93,6 +96,7 @@ struct Picks { // Selection inherits them: Selection::SelectVertex
         Subspace GetSubspace() const override { return WholeSpace::singleton(); }
         void Adjust(const Vector3d& target) override { position = target; }
         std::string _GetText(const std::string&) const override { return {}; }
+        bool IsVoid() const override { return true; }
     };
 
     class SelectVertex final : public Select {
@@ -110,10 +114,11 @@ struct Picks { // Selection inherits them: Selection::SelectVertex
         std::string _GetText(const std::string& prefix) const override { return prefix + "vertex"; }
         int GetSnatchIcon(engine::Quaternion& rotation) const override;
         void FlashHiddenEdges() override;
-        Geometries _GetAbstractGeometries(bool) override { return fegeoms; }
+        Geometries GetAbstractGeometries(bool) override { return fegeoms; }
         std::vector<Vector3d> EnumVertices() const override { return {position}; }
         // Those of all faces there, each beginning at this corner.
-        std::vector<std::shared_ptr<SelectAlongEdge>> FindEdges() override;
+        std::vector<std::shared_ptr<SelectAlongEdge>>
+        FindEdges(const Geometry::ReadAccess& access) override;
         bool SameAs(const Select& other) const override;
     };
 
@@ -144,10 +149,11 @@ struct Picks { // Selection inherits them: Selection::SelectVertex
         void FlashSelection(InstancedSelection& inst) override;
         void FlashHiddenEdges() override;
         int GetSnatchIcon(engine::Quaternion& rotation) const override;
-        Geometries _GetAbstractGeometries(bool) override;
+        Geometries GetAbstractGeometries(bool) override;
         std::vector<Vector3d> EnumVertices() const override { return {p1, p2}; }
         std::vector<SymEdge> EnumEdges() const override { return {AsEdge()}; }
-        std::vector<std::shared_ptr<SelectAlongEdge>> FindEdges() override;
+        std::vector<std::shared_ptr<SelectAlongEdge>>
+        FindEdges(const Geometry::ReadAccess& access) override;
         bool SameAs(const Select& other) const override;
         bool ContainsPoint(const Vector3d& point) const override;
         bool IsDirectlyEditable() const override { return true; }
@@ -171,7 +177,7 @@ struct Picks { // Selection inherits them: Selection::SelectVertex
         static void FlashOrthogonalFace(const FaceDefinition& face, engine::Color color);
         void FlashSelection(InstancedSelection& inst) override;
         int GetSnatchIcon(engine::Quaternion& rotation) const override;
-        Geometries _GetAbstractGeometries(bool) override;
+        Geometries GetAbstractGeometries(bool) override;
         std::vector<Vector3d> EnumVertices() const override;
         std::vector<SymEdge> EnumEdges() const override;
         bool SameAs(const Select& other) const override;
@@ -193,9 +199,9 @@ struct Picks { // Selection inherits them: Selection::SelectVertex
                     std::shared_ptr<GroupGeometry> ggeom, std::shared_ptr<GroupGeometry> topggeom);
 
         static constexpr double GetTightFittingExpand() { return 0; }
-        // Of the opened group's child; false when there is none or the geometry is busy.
-        bool TryGetNABounds(double expand, NotAlignedBounds& nabounds) const;
-        bool TryGetNABounds(NotAlignedBounds& nabounds) const; // flat groups get some thickness
+        // Of the opened group's child; none when there isn't one or the geometry is busy.
+        std::optional<NotAlignedBounds> TryGetNABounds(double expand) const;
+        std::optional<NotAlignedBounds> TryGetNABounds() const; // flat groups get some thickness
         static NotAlignedBounds GetNABounds(const Geometry::ReadAccess& access,
                                             const GroupGeometry& topggeom, double expand);
         static Vector3d GetLocalCenterPoint(const Geometry::ReadAccess& access,
@@ -212,11 +218,11 @@ struct Picks { // Selection inherits them: Selection::SelectVertex
         void FlashPossiblyInsideSubgroup(engine::Color color) override;
         void FlashSelection(InstancedSelection& inst) override;
         int GetSnatchIcon(engine::Quaternion& rotation) const override;
-        Geometries _GetAbstractGeometries(bool other_groups_ok) override;
+        Geometries GetAbstractGeometries(bool other_groups_ok) override;
         bool SameAs(const Select& other) const override;
         bool IsSubgroup(bool realgroup) const override;
         bool IsLocked() const override { return topggeom && locked; }
-        bool IsLocked(std::string& hint) const override;
+        std::optional<std::string> LockedHint() const override;
         bool IsComponentInstance() const { return topggeom && is_component; }
         bool IsDirectlyEditable() const override { return topggeom != nullptr; }
         void PushUpdate(std::vector<int>& id_list, std::vector<Vector3d>& v) const override;
@@ -252,7 +258,7 @@ struct Picks { // Selection inherits them: Selection::SelectVertex
             return prefix + select_name;
         }
         int GetSnatchIcon(engine::Quaternion& rotation) const override;
-        Geometries _GetAbstractGeometries(bool) override { return fegeoms; }
+        Geometries GetAbstractGeometries(bool) override { return fegeoms; }
         std::vector<Vector3d> EnumVertices() const override { return {position}; }
         bool SameAs(const Select& other) const override;
     };

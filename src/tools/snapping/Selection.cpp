@@ -86,7 +86,7 @@ int Selection::GetSelectedIndex(const Select& check) const
 
 bool Selection::IsSelected(const Select& check) const
 {
-    return !dynamic_cast<const SelectVoid*>(&check) && GetSelectedIndex(check) >= 0;
+    return !check.IsVoid() && GetSelectedIndex(check) >= 0;
 }
 
 bool Selection::IsSelected(const Vector3d& point) const

@@ -98,7 +98,7 @@ void SnappingTool::OverlayOpenedGroup()
         return;
     bounds.extents += Vector3(EXPAND);
     OverlayBoxEdges(NotAlignedBounds(bounds, model.edit_transform_f),
-                    Selection::Current().looks.groupBoundingBoxMaterial, THIN_LINE, true);
+                    Selection::Current().looks.groupBoundingBoxMaterial, {.use_uv = true});
 }
 
 void SnappingTool::SendSelectionUpdateToSketchup()

@@ -1,6 +1,7 @@
 // What a snapping tool tells the person: the hint at the hand, pulses, and what the other hand may
 // add while this one drags. A hand that rests on something makes it a touched point.
 
+#include "tools/snapping/SnapFrame.h"
 #include "tools/snapping/SnappingTool.h"
 #include "vrui/DistanceKeypad.h"
 
@@ -30,8 +31,8 @@ struct InputPointCandidate {
     void MaterializeNewInputPoint(const Controller& ctrl, Pick closest)
     {
         auto locked = std::dynamic_pointer_cast<SelectLocked>(closest);
-        if (std::dynamic_pointer_cast<Selection::SelectVoid>(closest) ||
-            glm::length(ctrl.velocity()) >= FAST || (locked && locked->laser_finder)) {
+        if (closest->IsVoid() || glm::length(ctrl.velocity()) >= FAST ||
+            (locked && locked->laser_finder)) {
             end_time = {};
             return;
         }
@@ -80,12 +81,12 @@ void SnappingTool::ForgetHapticFeedback()
 // ── Hints ──
 
 void SnappingTool::CustomHintAndInputPoint(Controller& ctrl, const Pick& closest,
-                                           const std::string& hint, const InputPointRef&)
+                                           const std::string& hint)
 {
     ctrl.GetAdditionalData(hands->input_point_candidates).MaterializeNewInputPoint(ctrl, closest);
-    ++called_custom_hint_and_input_point();
+    ++SnapFrame::Now().offered_points;
     closest->FlashHiddenEdges();
-    CustomHint(ctrl, hint, false);
+    CustomHint(ctrl, hint);
 }
 
 void SnappingTool::CustomHintSticky(Controller& ctrl, const Pick& closest, const std::string& hint)
@@ -93,7 +94,7 @@ void SnappingTool::CustomHintSticky(Controller& ctrl, const Pick& closest, const
     ctrl.GetAdditionalData(hands->input_point_candidates)
         .Hold(closest, InputPointCandidate::AT_ONCE);
     closest->FlashHiddenEdges();
-    CustomHint(ctrl, hint, false);
+    CustomHint(ctrl, hint);
 }
 
 // ── The other hand ──
@@ -106,9 +107,9 @@ SnappingTool::Pick SnappingTool::AddOtherInputPoints(Ref<Controller> other_ctrl,
     Pick pick =
         FindClosest(*other_ctrl, SnapCodes::ACCEPT_REFERENTIAL | SnapCodes::ACCEPT_ANYGROUP);
     AlignmentHapticFeedback(*pick, *other_ctrl, true);
-    other_ctrl_cross_pointer_pos() = pick->GetPoint();
-    if (!std::dynamic_pointer_cast<Selection::SelectVoid>(pick))
-        other_ctrl_can_teleport() = false;
+    SnapFrame::Now().other_hand = pick->GetPoint();
+    if (!pick->IsVoid())
+        OtherHandStays();
     std::string hint = pick->GetText("align to ");
     if (hint.empty())
         hint = custom_hint;
@@ -125,43 +126,39 @@ SnappingTool::Pick SnappingTool::AddOtherInputPointsLockable(Ref<Controller> oth
     using IPS = LockableInputPointSetting;
     const Selection& selection = Selection::Current();
     if (IPS::CurrentlyLockedAndShowingIcon() || CurrentlyRedLocked())
-        other_ctrl_can_teleport() = false;
+        OtherHandStays();
 
     const bool usable = other_ctrl && !DistanceKeypad::ControllerWasOverClickZone();
     std::optional<Vector3d> other_pos;
-    Vector3d lock_position;
-    std::string hint;
-    LockResult result = LockResult::None;
+    RedLock lock;
     bool click = false, red = true;
     if (usable) {
         other_pos = GetPos(*other_ctrl);
         click = PressDown(*other_ctrl);
-        result = HoverRedLock(*other_pos, lock_position, click, hint);
+        lock = HoverRedLock(*other_pos, click);
     }
-    if (result != LockResult::Locked) {
+    if (lock.result != LockResult::Locked) {
         Vector3d guide_position;
         const LockResult guide =
             IPS::HoverOverAlignmentGuide(other_pos, selection, initial_ip, guide_position, click);
         if (guide == LockResult::Locked || guide == LockResult::LockedWithoutIcon ||
-            (guide == LockResult::Unlocked && result == LockResult::None)) {
-            result = guide;
-            lock_position = guide_position;
-            hint = "lock alignment";
+            (guide == LockResult::Unlocked && lock.result == LockResult::None)) {
+            lock = {guide, guide_position, "lock alignment"};
             red = false;
         }
     }
 
-    switch (result) {
+    switch (lock.result) {
     case LockResult::Unlocked:
-        OverlayPointer(lock_position, GetRot(*other_ctrl),
+        OverlayPointer(lock.position, GetRot(*other_ctrl),
                        red ? selection.lockRedUnlockedPrefab : selection.lockUnlockedPrefab);
-        CustomHint(*other_ctrl, hint);
-        other_ctrl_can_teleport() = other_ctrl_show_cross_pointer() = false;
+        CustomHint(*other_ctrl, lock.hint);
+        OtherHandIsBusy();
         return nullptr;
     case LockResult::Locked:
-        OverlayPointer(lock_position, {1, 0, 0, 0},
+        OverlayPointer(lock.position, {1, 0, 0, 0},
                        red ? selection.lockRedPrefab : selection.lockPrefab);
-        other_ctrl_can_teleport() = other_ctrl_show_cross_pointer() = false;
+        OtherHandIsBusy();
         if (!red)
             closest = std::make_shared<SelectLocked>(closest);
         if (register_inputpoints)
@@ -183,17 +180,14 @@ SnappingTool::Pick SnappingTool::AddOtherInputPointsLockable(Ref<Controller> oth
 
 void SnappingTool::AddOtherInputPointsForHover(Controller& idle_ctrl, Pick pick)
 {
-    auto is_void = [](const Pick& one) {
-        return std::dynamic_pointer_cast<Selection::SelectVoid>(one) != nullptr;
-    };
     if (!pick) {
         pick = FindClosest(idle_ctrl, SnapCodes::IGN_FACE | SnapCodes::ACCEPT_REFERENTIAL |
                                           SnapCodes::ACCEPT_ANYGROUP);
-        if (!is_void(pick))
+        if (!pick->IsVoid())
             OverlayPointer(pick->GetPoint(), {1, 0, 0, 0},
                            Selection::Current().crossTransparentPointerPrefab);
     }
-    if (!is_void(pick))
+    if (!pick->IsVoid())
         idle_ctrl.GetAdditionalData(hands->input_point_candidates)
             .MaterializeNewInputPoint(idle_ctrl, pick);
 }

@@ -1,7 +1,11 @@
 #include "tools/snapping/SnappingServices.h"
 
 #include "core/Offered.h"
+#include "tools/framework/ISnapping.h"
+#include "tools/framework/IUpperTools.h"
+#include "tools/snapping/ISectionPlane.h"
 #include "tools/snapping/NearbyVertices.h"
+#include "tools/snapping/SnapFrame.h"
 #include "tools/snapping/SnappingTool.h"
 
 using namespace engine;
@@ -13,7 +17,11 @@ public:
     ~SnappingServices() override { TakeBack<ISnapping>(this); }
 
     void Setup() override { Selection::Current().Setup(); }
-    void ModelBegins() override { Selection::Current().ModelBegins(); }
+    void ModelBegins() override
+    {
+        SnapFrame::Now() = {}; // its picks hold on to the model
+        Selection::Current().ModelBegins();
+    }
     bool IsReady() const override { return Selection::Current().IsReady(); }
     void ResetLock() override { LockableInputPointSetting::Reset(); }
     void ClearInputPoints() override { Selection::Current().ClearInputPoints(); }
@@ -21,22 +29,48 @@ public:
     void ClearSelection() override { Selection::Current().ClearSelection(); }
     void ClearNearbyVertices() override { NearbyVertices::ClearCache(); }
 
-    void AddOtherInputPointsForHover(Controller& idle_ctrl,
-                                     const std::shared_ptr<IPick>& pick) override
+    // ── A frame ──
+    void BeginFrame() override
     {
-        SnappingTool::AddOtherInputPointsForHover(
-            idle_ctrl, std::dynamic_pointer_cast<Selection::Select>(pick));
+        SnapFrame::Now() = {};
+        SnappingTool::OverlayOpenedGroup();
+    }
+    void BeginHover(Controller& hand) override
+    {
+        SnapFrame& frame = SnapFrame::Now();
+        frame.EndHover();
+        frame.hand = &hand;
+        frame.offered_before = frame.offered_points;
+    }
+    void EndHovers() override
+    {
+        SnapFrame& frame = SnapFrame::Now();
+        frame.EndHover();
+        if (frame.offered_points > 0 && frame.resting && !frame.uses_laser)
+            SnappingTool::AddOtherInputPointsForHover(*frame.resting, frame.found_by_resting);
+    }
+    void EndDrag(bool show_other_hand) override
+    {
+        if (const auto& place = SnapFrame::Now().other_hand; place && show_other_hand)
+            OverlayDrawing::OverlayPointer(*place, {1, 0, 0, 0},
+                                           Selection::Current().crossPointerPrefab);
+    }
+    void EndFrame() override
+    {
+        if (SnappingTool::explicit_guide_point())
+            if (auto measuring = Offered<IMeasuringLines>())
+                measuring->OverlayGuide();
+        if (SnapFrame::Now().may_meet_section_plane)
+            if (auto plane = Offered<ISectionPlane>())
+                plane->OverlaySectionPlane();
+    }
+    void IgnoreVertices(std::shared_ptr<const IgnoreVertexTable> moving) override
+    {
+        SnappingTool::IgnoreVertices(std::move(moving));
     }
 
-    void AddOverlayExplicitGuidePoint() override
-    {
-        if (const auto& guide = SnappingTool::explicit_guide_point())
-            OverlayDrawing::OverlayPointer(guide->GetPosition(), {1, 0, 0, 0},
-                                           Selection::Current().inputPointFromTapeMeasurePrefab);
-    }
-
-    void OverlayOpenedGroup() override { SnappingTool::OverlayOpenedGroup(); }
-
+    // ── The selection ──
+    OverlayList* SelectionOverlays() override { return SnappingTool::GetSelectionOverlays(); }
     void UpdateSelectionDisplay(Color color, bool tool_in_use) override
     {
         SnappingTool::UpdateSelectionDisplay(color);
@@ -50,8 +84,14 @@ public:
     }
 };
 RunState<SnappingServices> services;
+RunState<SnapFrame> frame;
 
 } // namespace
+
+SnapFrame& SnapFrame::Now()
+{
+    return *frame;
+}
 
 void OfferSnapping()
 {

@@ -9,6 +9,7 @@
 #include "tools/snapping/ClosestFinder.h"
 #include "tools/snapping/ISectionPlane.h"
 #include "tools/snapping/NearbyVertices.h"
+#include "tools/snapping/SnapFrame.h"
 
 using namespace engine;
 using IPS = LockableInputPointSetting;
@@ -18,6 +19,7 @@ namespace {
 struct SnappingState {
     double current_centimeter_scale = 0.02;
     InputPointRef explicit_guide_point;
+    std::shared_ptr<const IgnoreVertexTable> ignored_vertices; // they move with the hand
 };
 RunState<SnappingState> snapping;
 
@@ -57,6 +59,17 @@ InputPointRef& SnappingTool::explicit_guide_point()
     return snapping->explicit_guide_point;
 }
 
+void SnappingTool::IgnoreVertices(std::shared_ptr<const IgnoreVertexTable> moving)
+{
+    snapping->ignored_vertices = std::move(moving);
+}
+
+void SnappingTool::SerializeSelectionOverlays(ISerialization& ser)
+{
+    if (OverlayList* overlays = GetSelectionOverlays())
+        overlays->SerializeOverlays(ser);
+}
+
 Ref<O_Pointer> SnappingTool::GetToolPrefab() const
 {
     return object->Get<GrayTool>()->toolPrefab;
@@ -79,11 +92,10 @@ SnappingTool::Pick SnappingTool::FindClosest(Controller& ctrl, int ignore)
 
 SnappingTool::Pick SnappingTool::FindClosest(Controller& ctrl, int ignore, const Vector3d& pos)
 {
-    if (ignore & SnapCodes::ACCEPT_SECTIONPLANE && !default_section_plane_pointer_should_be_shown())
-        default_section_plane_pointer_should_be_shown() = true;
-    Pick pick = NewClosestFinder::FindClosest(ctrl, pos, ignore, temp_ignore_vertices());
-    called_find_closest() = pick;
-    return pick;
+    SnapFrame& frame = SnapFrame::Now();
+    frame.may_meet_section_plane |= bool(ignore & SnapCodes::ACCEPT_SECTIONPLANE);
+    frame.found = NewClosestFinder::FindClosest(ctrl, pos, ignore, snapping->ignored_vertices);
+    return frame.found;
 }
 
 void SnappingTool::OverlayCrossForCtrl(const Controller& ctrl)
@@ -95,7 +107,7 @@ void SnappingTool::OverlayCrossForCtrl(const Controller& ctrl)
     for (int axis = 0; axis < 3; ++axis) {
         const Vector3d arm =
             model->ReferentialToVector(Vector3d::FromAxis(axis) * (ARM / DisplayScale()));
-        OverlayEdge(center - arm, center + arm, black, THIN_LINE);
+        OverlayEdge(center - arm, center + arm, black);
     }
 }
 
@@ -119,7 +131,7 @@ SnappingTool::AdjustToken SnappingTool::AutoAdjustStart(Pick& closest, const Adj
             ImposeInitialSubspaceRestriction(*closest, token.subspace, restrict_subspace);
         if (FindAlignment(closest, token, ip, opt, restrict_subspace))
             break;
-        if (std::dynamic_pointer_cast<Selection::SelectVoid>(closest)) {
+        if (closest->IsVoid()) {
             // The typed length counts, wherever it leads.
             if (opt.fixed_distance_origin && opt.fixed_distance >= 1e-5)
                 closest->AdjustAtDistance(*opt.fixed_distance_origin, opt.fixed_distance);
@@ -306,17 +318,17 @@ bool SnappingTool::AlignForIsoceleTriangle(Select& closest, const Vector3d& org,
     const double near = Selection::Current().DistanceEdgeMin();
     if (!edge || token.subspace->AbsoluteDistanceToPoint(org) < 0.5 * near)
         return false;
-    FaceEdgeList definitions;
     const auto geometry = Selection::geometry();
-    if (!geometry || !edge->fegeoms || !edge->TryGetFaceEdgeDefinitions(definitions))
+    if (!geometry || !edge->fegeoms)
         return false;
+    const auto definitions = edge->GetFaceEdgeDefinitions();
     auto access = geometry->TryReadAccess();
     if (!access)
         return false;
     for (const auto& [v, w] : {std::pair(edge->p2, edge->p1), std::pair(edge->p1, edge->p2)}) {
         if (!token.subspace->Contains(v))
             continue;
-        for (const auto& definition : definitions) {
+        for (const auto& definition : *definitions) {
             const FaceDefinition* face = definition->IfFace();
             if (!face)
                 continue;
@@ -330,8 +342,8 @@ bool SnappingTool::AlignForIsoceleTriangle(Select& closest, const Vector3d& org,
                 token.aov.push_back(
                     [org, corner = v](const Vector3d& final_position, const AdjustToken&) {
                         const auto mat = Selection::GetMaterial(Selection::ISOCELE_ALIGN_COLOR);
-                        OverlayEdge(org, corner, mat, THICKER_LINE);
-                        OverlayEdge(corner, final_position, mat, THICKER_LINE);
+                        OverlayEdge(org, corner, mat, {.thickness = THICKER_LINE});
+                        OverlayEdge(corner, final_position, mat, {.thickness = THICKER_LINE});
                     });
                 return true;
             }

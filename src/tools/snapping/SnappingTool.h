@@ -72,7 +72,7 @@ public:
 
     // ── Hints, and points that the hand rests on ──
     static void CustomHintAndInputPoint(Controller& ctrl, const Pick& closest,
-                                        const std::string& hint, const InputPointRef& ip = {});
+                                        const std::string& hint);
     // The next hint at about the same pick makes it a touched point at once.
     static void CustomHintSticky(Controller& ctrl, const Pick& closest, const std::string& hint);
 
@@ -89,11 +89,12 @@ public:
     // Tools with a lock of their own show it in red.
     using LockResult = LockableInputPointSetting::LockResult;
     virtual bool CurrentlyRedLocked() { return false; }
-    virtual LockResult HoverRedLock(const Vector3d&, Vector3d& lock_position, bool, std::string&)
-    {
-        lock_position = {};
-        return LockResult::None;
-    }
+    struct RedLock {
+        LockResult result = LockResult::None;
+        Vector3d position; // of the icon
+        std::string hint;
+    };
+    virtual RedLock HoverRedLock(const Vector3d& other_hand, bool click) { return {}; }
 
     // ── Pulses: for a snap that is tighter than the last one, or another one ──
     static void AlignmentHapticFeedback(const Select& closest, Controller& haptic_ctrl,
@@ -107,9 +108,11 @@ public:
     static void ForgetHapticFeedback();       // the tools are gone
 
     // ── The selection, drawn and told to the desktop ──
-    static void UpdateSelectionDisplay(engine::Color color); // if it has changed
-    static OverlayList* GetSelectionOverlays();              // none: nothing is shown
+    static void UpdateSelectionDisplay(engine::Color color);     // if it has changed
+    static OverlayList* GetSelectionOverlays();                  // none: nothing is shown
+    static void SerializeSelectionOverlays(ISerialization& ser); // for other users
     static IdentityToken selection_overlays_tag(); // another one after each change of them
+    static void IgnoreVertices(std::shared_ptr<const IgnoreVertexTable> moving); // none: none
     static void SendSelectionUpdateToSketchup();
     static void OverlayOpenedGroup(); // the box around it, unless that is the whole model
 

@@ -3,7 +3,9 @@
 
 #include <thread>
 
+#include "tools/framework/ToolDriver.h"
 #include "tools/snapping/SnapTest.h"
+#include "vrui/PopupDialogsContainer.h"
 
 template <class Tool>
 class DrawingTest : public SnapTest {
@@ -16,7 +18,7 @@ protected:
     virtual void Prepare(Tool&) {}
 
     // The hint at the right hand's trigger.
-    std::string Hint() { return ToolBase::CurrentHints(Hand()).hint; }
+    std::string Hint() { return ToolDriver::CurrentHints(Hand()).hint; }
     void Hold(Vector3d place, int frames = 3) // so that the searches have answered
     {
         MoveTo(place);
@@ -28,6 +30,19 @@ protected:
         SettledFrames(2);
         Trigger(false);
         SettledFrames(2);
+    }
+    // Metres, into the keypad that this line of the tool's menu opens.
+    void Type(const std::string& menu_line, const std::string& metres)
+    {
+        for (const PopupMenuItem& item : tool->ToolMenuCommands(Hand()))
+            if (item.text == menu_line)
+                item.on_click(0);
+        SettledFrames(3);
+        auto keypad = PopupDialogsContainer::GetDialog<DistanceKeypad>();
+        ASSERT_TRUE(keypad);
+        keypad->inputField->Set(metres);
+        keypad->ClickM();
+        SettledFrames(3);
     }
     bool InUse() { return ToolBase::CurrentlyUsingSomeTool(); }
 

@@ -3,6 +3,7 @@
 #include <future>
 
 #include "tools/drawing/DrawingTest.h"
+#include "tools/framework/ToolDriver.h"
 
 using namespace engine;
 using peers::Json;
@@ -110,10 +111,7 @@ TEST_F(PencilTest, ATypedLengthHolds)
     Hold({0, 0, 0});
     Click();
     Hold({-0.5, 0, 0});
-    tool->OnNumbersRecognized(' ', 2);
-    Hold({-0.4, 0, 0});
-    tool->OnNumbersRecognized('*', 1e308); // no length: the last one stays
-    tool->OnNumbersRecognized('*', 1e308);
+    Type("set length...", "2");
     Hold({-0.3, 0, 0});
     Click();
     ExpectEdge(Edit(), {0, 0, 0}, {-78.74015748031496, 0, 0});
@@ -151,7 +149,7 @@ TEST_F(PencilTest, TheOtherHandLocksTheLineAndALaserFollowsIt)
     left().tracked = true;
     MoveTo({-0.08, 0.004, 0}, 0);
     SettledFrames(5);
-    EXPECT_EQ(ToolBase::CurrentHints(Hand(0)).hint, "lock alignment");
+    EXPECT_EQ(ToolDriver::CurrentHints(Hand(0)).hint, "lock alignment");
     Trigger(true, 0);
     SettledFrames(2);
     Trigger(false, 0);

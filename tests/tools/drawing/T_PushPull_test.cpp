@@ -56,7 +56,7 @@ TEST_F(PushPullTest, AHeightSnappedToIsExactAndATypedOneHolds)
                 9.23228346456693, 1e-9);
     Load(peers::MakeBox());
     EXPECT_NEAR(Pull({0.5, 1.005, 0.5}, {0.5, 0.8, 0.5},
-                     [&] { tool->OnNumbersRecognized(' ', 0.3); })["distance"]
+                     [&] { Type("set distance...", "0.3"); })["distance"]
                     .get<double>(),
                 -11.811023622047244, 1e-9);
 }

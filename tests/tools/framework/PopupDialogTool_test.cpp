@@ -1,6 +1,7 @@
 #include "tools/framework/PopupDialogTool.h"
 
 #include "content/vrui/Parts.h"
+#include "tools/framework/ToolDriver.h"
 #include "tools/framework/ToolRoom.h"
 #include "tools/framework/ToolSelectionUI.h"
 #include "vrui/DialogsTest.h"
@@ -18,7 +19,7 @@ protected:
         SceneLoader::Register(toolbox);
         OfferToolRoom();
         SceneLoader::Get<Model>()->SetupEmptyModel({{0, 0, 0}, {1, 1, 1}}, 0, false, false, "");
-        ToolBase::ActivateOverlays();
+        ToolDriver::ActivateOverlays();
 
         auto root = SceneObject::Create("Sample");
         root->SetActive(false);
@@ -43,7 +44,7 @@ protected:
 TEST_F(DialogTool, HoverPressAndReleaseGiveOneClick)
 {
     ASSERT_TRUE(panel->object->Get<PopupDialogTool>());
-    EXPECT_FALSE(ToolBase::ControllersUpdateWasSuspended());
+    EXPECT_FALSE(ToolDriver::ControllersUpdateWasSuspended());
     TipAt(Middle(button->object));
     Frames(2);
     EXPECT_EQ(button->State(), ControlState::Highlighted);

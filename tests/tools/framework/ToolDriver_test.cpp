@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "ToolTest.h"
+#include "tools/framework/ToolDriver.h"
 
 using namespace engine;
 using testing::ElementsAre;
@@ -36,7 +37,7 @@ public:
         Change({.tracked = true});
         TipAt(PLACE);
         Frames(2, FRAME);
-        ToolBase::CancelFollowTool();
+        ToolDriver::CancelFollowTool();
         Frames(70, FRAME); // no double click with the next one
         Heard();
     }

@@ -77,7 +77,7 @@ TEST_F(Drawing, AThicknessIsOneOfTheWorld)
         assets->ChangedTopLevelScale(scale);
         Draw([&] {
             OverlayDrawing::OverlayEdge(Vector3d(-0.2 / scale, 0, 0), Vector3d(0.2 / scale, 0, 0),
-                                        Green(), OverlayDrawing::THICK_LINE);
+                                        Green(), {.thickness = OverlayDrawing::THICK_LINE});
         });
         EXPECT_NEAR(GreenInMiddle("thick"), 5, 1) << scale;
     }

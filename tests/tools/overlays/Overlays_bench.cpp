@@ -54,8 +54,9 @@ void SteadyMarkers(benchmark::State& state)
                 const Vector3d p(place(i));
                 OverlayDrawing::OverlayPointer(p, Quaternion(1, 0, 0, 0),
                                                run.assets->tinySpherePrefab);
-                OverlayDrawing::OverlayEdge(p, p + Vector3d(0, 1, 0), Run::Green(), 0.005f);
-                OverlayDrawing::OverlayTextHint(p, p + Vector3d(1, 0, 0), false, "12 mm");
+                OverlayDrawing::OverlayEdge(p, p + Vector3d(0, 1, 0), Run::Green(),
+                                            {.thickness = 0.005f});
+                OverlayDrawing::OverlayTextHint(p, p + Vector3d(1, 0, 0), "12 mm");
             }
         });
     };
@@ -86,8 +87,7 @@ void ThinLines(benchmark::State& state)
         const double once = Seconds([&] {
             Run::Draw([&] {
                 for (int i = 0; i < state.range(0); ++i)
-                    OverlayDrawing::OverlayEdge(Vector3d(i, 0, 0), Vector3d(i, 1, 0), Run::Green(),
-                                                OverlayDrawing::THIN_LINE);
+                    OverlayDrawing::OverlayEdge(Vector3d(i, 0, 0), Vector3d(i, 1, 0), Run::Green());
             });
         });
         state.SetIterationTime(once);

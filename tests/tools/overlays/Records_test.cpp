@@ -46,8 +46,8 @@ protected:
         OverlayDrawing::OverlayPointer(p, Euler({10, 20, 30}), s.tinySpherePrefab);
         OverlayDrawing::OverlayPointer(p, Euler({10, 20, 30}), s.smallSpherePrefab, red);
         OverlayDrawing::OverlaySphereAtRadius(p, by);
-        OverlayDrawing::OverlayEdge(p, q, red, OverlayDrawing::THICK_LINE);
-        OverlayDrawing::OverlayTextHint(p, q, false, by < 1 ? "AB" : "Ä€");
+        OverlayDrawing::OverlayEdge(p, q, red, {.thickness = OverlayDrawing::THICK_LINE});
+        OverlayDrawing::OverlayTextHint(p, q, by < 1 ? "AB" : "Ä€");
         OverlayDrawing::OverlaySquareOnPlane(p, {0, 1, 0}, by, red);
         auto edges = OverlayDrawing::OverlayInstanced(s.instancedEdgesPrefab, red);
         edges->Add(p, q);

@@ -9,25 +9,26 @@ TEST_F(SnapTest, TheLaserFollowsTheHandInTheVeryFrame)
     Load(peers::MakeBox());
     MoveTo({0.5, 0.5, -1});
     SettledFrames(1);
-    LaserFinder::ResultDetails hit;
-    EXPECT_FALSE(LaserFinder::RayTraceAnywhere(Hand(), hit)) << "nothing was searched yet";
+    EXPECT_FALSE(LaserFinder::RayTraceAnywhere(Hand())) << "nothing was searched yet";
     ASSERT_TRUE(inner::WaitUntilIdle(60));
-    ASSERT_TRUE(LaserFinder::RayTraceAnywhere(Hand(), hit));
-    EXPECT_EQ(hit.face_geom->fdef->entity_id, 23);
-    EXPECT_NEAR(hit.arcHitTime, 1, 1e-5);
+    auto hit = LaserFinder::RayTraceAnywhere(Hand());
+    ASSERT_TRUE(hit);
+    EXPECT_EQ(hit->face_geom->fdef->entity_id, 23);
+    EXPECT_NEAR(hit->arcHitTime, 1, 1e-5);
 
     manager->objects[1]->transform->SetRotation(Euler({0, 10, 0}));
     Frames(1);
-    ASSERT_TRUE(LaserFinder::RayTraceAnywhere(Hand(), hit));
-    EXPECT_LT(Vector3d::Distance(hit.GetHitPoint(), {0.676327, 0.5, 0}), 1e-5);
-    EXPECT_NEAR(hit.arcHitTime, 1.015427, 1e-5);
+    hit = LaserFinder::RayTraceAnywhere(Hand());
+    ASSERT_TRUE(hit);
+    EXPECT_LT(Vector3d::Distance(hit->GetHitPoint(), {0.676327, 0.5, 0}), 1e-5);
+    EXPECT_NEAR(hit->arcHitTime, 1.015427, 1e-5);
 
     // Away from the box: the last hit counts until a search has found nothing.
     manager->objects[1]->transform->SetRotation(Euler({0, 180, 0}));
     Frames(1);
-    EXPECT_TRUE(LaserFinder::RayTraceAnywhere(Hand(), hit));
+    EXPECT_TRUE(LaserFinder::RayTraceAnywhere(Hand()));
     ASSERT_TRUE(inner::WaitUntilIdle(60));
-    EXPECT_FALSE(LaserFinder::RayTraceAnywhere(Hand(), hit));
+    EXPECT_FALSE(LaserFinder::RayTraceAnywhere(Hand()));
 }
 
 TEST_F(SnapTest, ASheafOfRaysTellsWhatPartOfItHits)

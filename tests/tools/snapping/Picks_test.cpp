@@ -89,9 +89,7 @@ TEST_F(SnapTest, AGroupIsPickedAsAWholeAndKeepsItsItem)
     EXPECT_EQ(middle->GetPoint(), Vector3d(3, 0, 0));
     EXPECT_TRUE(middle->SameAs(*pick)) << "the same group";
 
-    std::string hint;
-    EXPECT_TRUE(pick->IsLocked(hint));
-    EXPECT_EQ(hint, "locked group");
+    EXPECT_EQ(pick->LockedHint(), "locked group");
     selection().EnsureSelection(pick);
     EXPECT_FALSE(selection().EnsureSelection(middle));
     EXPECT_FALSE(SelectionQueries::AnyUnlockedSelection());

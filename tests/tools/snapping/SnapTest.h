@@ -19,6 +19,7 @@
 #include "link/NetworkConn.h"
 #include "peers/Models.h"
 #include "peers/Peer.h"
+#include "tools/framework/ToolDriver.h"
 #include "tools/framework/ToolRoom.h"
 #include "tools/framework/ToolSelectionUI.h"
 #include "tools/snapping/SnappingTool.h"
@@ -30,7 +31,7 @@ inline void BuildSnapTestScene()
 {
     using namespace engine;
     SceneObject::Create("SceneLoader")->Add<SceneLoader>()->resourcePaths = {
-        "model", "core", "render", "link", "tools/overlays", "tools/snapping"};
+        "model", "core", "render", "link", "vrui", "tools/overlays", "tools/snapping"};
     SceneObject::Create("Static Geometry");
     auto sun =
         SceneObject::Create("Directional Light", SceneObject::Create("Static Lighting")->transform);
@@ -215,7 +216,7 @@ private:
         AddTools(*icon);
         SceneLoader::Register(toolbox->Add<ToolSelectionUI>());
         OfferToolRoom();
-        ToolBase::InitializeAfterLoading();
+        ToolDriver::InitializeAfterLoading();
     }
     bool connected = false;
 };

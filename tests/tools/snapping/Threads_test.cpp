@@ -54,8 +54,7 @@ void TwoHandsHover::HoverWhile(const std::function<void(int frame)>& change)
                 options.follow_ctrl = &Hand(hand);
                 SnappingTool::AutoAdjust(pick, options);
             }
-            LaserFinder::ResultDetails hit;
-            LaserFinder::RayTraceAnywhere(Hand(hand), hit);
+            LaserFinder::RayTraceAnywhere(Hand(hand));
         }
         OverlayDrawing::EndDrawing();
         Frames(1);

@@ -1,4 +1,4 @@
-#include "tools/framework/ToolBase.h"
+#include "tools/framework/ToolDriver.h"
 
 #include "core/Offered.h"
 #include "core/RunState.h"
@@ -44,13 +44,9 @@ struct State {
     Vector3 doubleclick_origin{0}, initial_ctrl_position{0};
     Ref<Controller> doubleclick_ctrl;
     bool other_ctrl_is_teleporting = false;
-
-    bool other_ctrl_can_teleport = false, other_ctrl_show_cross_pointer = false;
-    std::optional<Vector3d> other_ctrl_cross_pointer_pos;
-    bool called_laserfinder_raytrace = false;
-    int called_custom_hint_and_input_point = 0;
-    std::shared_ptr<IPick> called_find_closest;
-    std::optional<bool> section_plane_pointer;
+    bool other_ctrl_can_teleport = false; // in this frame, like the next two
+    bool show_other_hand = false;         // where it would snap
+    Color selection_color{0, 0, 0, 0};
 };
 RunState<State> use;
 
@@ -72,42 +68,24 @@ void WithSnapping(F call)
 
 } // namespace
 
-// --- State that snapping shares
-
-Model& ToolBase::model()
+PerUseBase::PerUseBase(ToolBase& tool)
 {
-    return *SceneLoader::Get<Model>();
-}
-std::shared_ptr<IPick>& ToolBase::called_find_closest()
-{
-    return use->called_find_closest;
-}
-int& ToolBase::called_custom_hint_and_input_point()
-{
-    return use->called_custom_hint_and_input_point;
-}
-bool& ToolBase::called_laserfinder_raytrace()
-{
-    return use->called_laserfinder_raytrace;
-}
-bool& ToolBase::other_ctrl_can_teleport()
-{
-    return use->other_ctrl_can_teleport;
-}
-bool& ToolBase::other_ctrl_show_cross_pointer()
-{
-    return use->other_ctrl_show_cross_pointer;
-}
-std::optional<Vector3d>& ToolBase::other_ctrl_cross_pointer_pos()
-{
-    return use->other_ctrl_cross_pointer_pos;
-}
-std::optional<bool>& ToolBase::default_section_plane_pointer_should_be_shown()
-{
-    return use->section_plane_pointer;
+    tool.found.push_back(this);
 }
 
-// --- Life
+// Lets go of what a use has found when the scope ends, also by a failure.
+struct ToolDriver::EndOfUse {
+    Ref<ToolBase> tool;
+    bool goes_on = false;
+    ~EndOfUse()
+    {
+        if (tool && !goes_on)
+            for (PerUseBase* one : tool->found)
+                one->LetGo();
+    }
+};
+
+// ── Life ──
 
 std::string ToolBase::GetStatToolName() const
 {
@@ -124,13 +102,13 @@ std::vector<Ref<ToolBase>> ToolBase::FindAllTools()
 {
     return Toolbox().object->Below<ToolBase>(true);
 }
-void ToolBase::InitializeAfterLoading()
+void ToolDriver::InitializeAfterLoading()
 {
-    for (auto& tool : FindAllTools())
+    for (auto& tool : ToolBase::FindAllTools())
         Guarded([&] { tool->InitializeTool(); });
 }
 
-void ToolBase::ActivateOverlays()
+void ToolDriver::ActivateOverlays()
 {
     use->clicking_status = IDLE;
     use->pressing_status = ~0u;
@@ -138,19 +116,38 @@ void ToolBase::ActivateOverlays()
         snapping.ClearInputPoints();
         snapping.ResetLock();
     });
-    SetOverlays(std::make_unique<OverlayList>("Editing"));
+    ToolBase::SetOverlays(std::make_unique<OverlayList>("Editing"));
     Toolbox().SetUpdateEvent(UpdateEventNum::TOOL, ControllersUpdate, true);
 }
-void ToolBase::DeactivateOverlays()
+void ToolDriver::DeactivateOverlays()
 {
     Toolbox().SetUpdateEvent(UpdateEventNum::TOOL, {});
-    SetOverlays(nullptr);
+    ToolBase::SetOverlays(nullptr);
+    ToolPopupMenu::ClearHoverSelections(); // picks hold on to the model
     SwipeDetection::DeactivateOverlays();
 }
 
-// --- One frame
+Model& ToolBase::model()
+{
+    return *SceneLoader::Get<Model>();
+}
 
-void ToolBase::ControllersUpdate(const Controllers& controllers)
+Color& ToolBase::overlay_selection_color()
+{
+    return use->selection_color;
+}
+
+void ToolBase::SerializeOverlays(ISerialization& ser)
+{
+    if (OverlayList* overlays = GetOverlays())
+        overlays->SerializeOverlays(ser);
+    if (use->follow_tb)
+        use->follow_tb->SerializeExtraOverlays(ser);
+}
+
+// ── One frame ──
+
+void ToolDriver::ControllersUpdate(const Controllers& controllers)
 {
     State& s = *use;
     if (s.doubleclick_ctrl &&
@@ -166,74 +163,62 @@ void ToolBase::ControllersUpdate(const Controllers& controllers)
         ~TakeOver() { use->pressing_status = use->pressing_status_next_frame; }
     } take_over;
 
-    if (auto parent = GetOverlays()->GetParent(); !parent->ActiveSelf())
+    if (auto parent = ToolBase::GetOverlays()->GetParent(); !parent->ActiveSelf())
         parent->SetActive(true);
-    BeginDrawing();
+    ToolBase::BeginDrawing();
     RestSticks();
     ToolPopupMenu::ClearHoverSelections();
     for (auto& controller : controllers)
-        CustomHint(*controller, "", true);
-    WithSnapping([](ISnapping& snapping) { snapping.OverlayOpenedGroup(); });
-    s.section_plane_pointer.reset();
-    s.called_custom_hint_and_input_point = 0;
+        ToolBase::CustomHint(*controller, {.others = true});
+    s.selection_color =
+        Toolbox().show_selection ? SelectionAssets::SELECTION_COLOR : Color{0, 0, 0, 0};
+    WithSnapping([](ISnapping& snapping) { snapping.BeginFrame(); });
 
-    if (s.clicking_status == IDLE)
+    if (s.clicking_status == IDLE) {
+        ShowWhatIsDone();
         Hover(controllers);
+    }
     if (s.clicking_status != IDLE)
         Use(controllers);
-    WithSnapping([](ISnapping& snapping) { snapping.AddOverlayExplicitGuidePoint(); });
+    WithSnapping([](ISnapping& snapping) { snapping.EndFrame(); });
     OtherCtrlTeleportAction(controllers);
 
-    EndDrawing();
+    ToolBase::EndDrawing();
     for (auto& controller : controllers)
         SendCustomHint(*controller);
     if (s.clicking_status == IDLE)
         s.follow_tb = nullptr;
-    WithSnapping([](ISnapping& snapping) {
-        snapping.UpdateSelectionDisplay(Toolbox().show_selection ? SelectionAssets::SELECTION_COLOR
-                                                                 : Color{0, 0, 0, 0},
-                                        CurrentlyUsingSomeTool());
+    WithSnapping([&s](ISnapping& snapping) {
+        snapping.UpdateSelectionDisplay(s.selection_color, ToolBase::CurrentlyUsingSomeTool());
     });
     for (auto& controller : controllers)
-        if (PressDown(*controller)) {
+        if (ToolBase::PressDown(*controller)) {
             s.next_doubleclick_time = Timed::time() + DOUBLE_CLICK_DELAY;
             s.doubleclick_origin = controller->position();
             s.doubleclick_ctrl = controller;
         }
 }
 
-void ToolBase::Hover(const Controllers& controllers)
+void ToolDriver::Hover(const Controllers& controllers)
 {
-    State& s = *use;
-    s.called_laserfinder_raytrace = false;
-    Ref<Controller> idle;
-    std::shared_ptr<IPick> idle_pick;
     for (auto& controller : controllers) {
-        auto tool = GetToolBaseForController(*controller);
+        auto tool = ToolBase::GetToolBaseForController(*controller);
         if (!tool)
             continue;
         if (!tool->WorksWithConnection()) {
             HandleHoverNotConnected(*controller);
             continue;
         }
-        s.called_find_closest = nullptr;
-        const int offered = s.called_custom_hint_and_input_point;
+        WithSnapping([&](ISnapping& snapping) { snapping.BeginHover(*controller); });
         if (tool->HandleHover(*controller)) {
-            StartUsingTool(*tool, *controller, false);
-            idle = nullptr;
-            break;
-        }
-        if (offered == s.called_custom_hint_and_input_point) {
-            idle = controller;
-            idle_pick = s.called_find_closest;
+            ToolBase::StartUsingTool(*tool, *controller, false);
+            return;
         }
     }
-    if (s.called_custom_hint_and_input_point > 0 && idle && !s.called_laserfinder_raytrace)
-        WithSnapping(
-            [&](ISnapping& snapping) { snapping.AddOtherInputPointsForHover(*idle, idle_pick); });
+    WithSnapping([](ISnapping& snapping) { snapping.EndHovers(); });
 }
 
-void ToolBase::Use(const Controllers& controllers)
+void ToolDriver::Use(const Controllers& controllers)
 {
     State& s = *use;
     if (!s.follow_ctrl) {
@@ -251,7 +236,7 @@ void ToolBase::Use(const Controllers& controllers)
     }
     TrackMovements(controllers, tool ? &*tool : nullptr);
     s.locked_using_tb = nullptr;
-    const Ref<Controller> other = OtherController(s.follow_ctrl, controllers);
+    const Ref<Controller> other = ToolBase::OtherController(s.follow_ctrl, controllers);
 
     if (s.clicking_status == IDLE) {
         LeaveClickMode();
@@ -261,12 +246,7 @@ void ToolBase::Use(const Controllers& controllers)
             tool->Cancel();
             return;
         }
-        const std::string name = tool->GetStatToolName();
-        tool->HandleAccept();
-        if (tool && tool->ContinueDragAfterAccept(*s.follow_ctrl, other))
-            InitiateTracking(*tool, *s.follow_ctrl);
-        else
-            s.clicking_stat_event.Fire(name);
+        Accept(*tool, other);
     }
     if (s.clicking_status != IDLE && tool) {
         if (tool->WorksWithConnection())
@@ -276,31 +256,43 @@ void ToolBase::Use(const Controllers& controllers)
     }
 }
 
-void ToolBase::Drag(ToolBase& tool, Ref<Controller> other)
+void ToolDriver::Accept(ToolBase& used, Ref<Controller> other)
+{
+    State& s = *use;
+    const Ref<ToolBase> tool(&used);
+    EndOfUse end{tool};
+    const std::string name = tool->GetStatToolName();
+    tool->HandleAccept();
+    end.goes_on = tool && tool->ContinueDragAfterAccept(*s.follow_ctrl, other);
+    if (end.goes_on)
+        InitiateTracking(*tool, *s.follow_ctrl);
+    else
+        s.clicking_stat_event.Fire(name);
+}
+
+void ToolDriver::Drag(ToolBase& tool, Ref<Controller> other)
 {
     State& s = *use;
     auto teleports = Offered<IOtherHandTeleports>();
     auto show_ring = [&](float alpha) {
-        OverlayPointer(GetPos(*other), GetRot(*other), teleports->GetBlinkingTeleportRing(alpha));
+        ToolBase::OverlayPointer(ToolBase::GetPos(*other), ToolBase::GetRot(*other),
+                                 teleports->GetBlinkingTeleportRing(alpha));
     };
     if (!s.other_ctrl_is_teleporting)
         s.other_ctrl_can_teleport = teleports && other && s.clicking_status == BETWEEN_CLICKS &&
-                                    model().TeleportingAllowed();
+                                    ToolBase::model().TeleportingAllowed();
     else if (other)
         show_ring(1);
-    s.other_ctrl_show_cross_pointer = true;
-    s.other_ctrl_cross_pointer_pos.reset();
+    s.show_other_hand = true;
     tool.HandleDrag(*s.follow_ctrl, s.other_ctrl_is_teleporting ? Ref<Controller>() : other);
     if (s.other_ctrl_can_teleport)
         show_ring(0.5f);
     else if (s.other_ctrl_is_teleporting)
         s.other_ctrl_can_teleport = true;
-    if (s.other_ctrl_show_cross_pointer && s.other_ctrl_cross_pointer_pos)
-        OverlayPointer(*s.other_ctrl_cross_pointer_pos, {1, 0, 0, 0},
-                       SelectionAssets::Current().crossPointerPrefab);
+    WithSnapping([&s](ISnapping& snapping) { snapping.EndDrag(s.show_other_hand); });
 }
 
-void ToolBase::TrackMovements(const Controllers& controllers, ToolBase* tool)
+void ToolDriver::TrackMovements(const Controllers& controllers, ToolBase* tool)
 {
     State& s = *use;
     int& status = s.clicking_status;
@@ -321,7 +313,7 @@ void ToolBase::TrackMovements(const Controllers& controllers, ToolBase* tool)
         break;
     case DRAGGING:
         if (!held || (any_ends && any([&](const Ref<Controller>& one) {
-                          return one.Id() != hand.Id() && PressDown(*one);
+                          return one.Id() != hand.Id() && ToolBase::PressDown(*one);
                       })))
             status = IDLE;
         break;
@@ -341,9 +333,9 @@ void ToolBase::TrackMovements(const Controllers& controllers, ToolBase* tool)
     }
 }
 
-// --- One use
+// ── One use ──
 
-void ToolBase::InitiateTracking(ToolBase& tool, Controller& controller)
+void ToolDriver::InitiateTracking(ToolBase& tool, Controller& controller)
 {
     State& s = *use;
     s.follow_ctrl = &controller;
@@ -357,7 +349,7 @@ void ToolBase::InitiateTracking(ToolBase& tool, Controller& controller)
 void ToolBase::StartUsingTool(ToolBase& tool, Controller& controller,
                               bool wait_for_press_and_release)
 {
-    InitiateTracking(tool, controller);
+    ToolDriver::InitiateTracking(tool, controller);
     if (wait_for_press_and_release)
         use->clicking_status = WAITING_FOR_PRESS;
     use->clicking_stat_event.Rearm();
@@ -367,8 +359,9 @@ void ToolBase::Cancel()
 {
     const Ref<ToolBase> self(this);
     const std::string name = GetStatToolName();
-    LeaveClickMode();
+    ToolDriver::LeaveClickMode();
     use->clicking_status = IDLE;
+    const ToolDriver::EndOfUse end{self};
     HandleCancel();
     use->doubleclick_ctrl = nullptr;
     WithSnapping([](ISnapping& snapping) {
@@ -377,15 +370,15 @@ void ToolBase::Cancel()
     });
     use->clicking_stat_event.Fire(name + " cancelled");
 }
-void ToolBase::CancelFollowTool()
+void ToolDriver::CancelFollowTool()
 {
     if (auto tool = std::exchange(use->follow_tb, {}))
         tool->Cancel();
 }
-void ToolBase::LeaveClickMode()
+void ToolDriver::LeaveClickMode()
 {
-    ShowAllGeometry();
-    RemoveTextOnControllers();
+    ShowUnlessKept();
+    ToolBase::RemoveTextOnControllers();
     CancelOtherCtrlTeleport();
     PopupDialog::CloseExistingTemporaryDialog(); // a keypad for a use that is over
 }
@@ -430,7 +423,7 @@ Ref<Controller> ToolBase::OtherController(Ref<Controller> followed, const Contro
     return {};
 }
 
-// --- Presses
+// ── Presses ──
 
 bool ToolBase::PressDown(const Controller& controller)
 {
@@ -447,17 +440,17 @@ void ToolBase::RepeatPressDownNextFrame(const Controller& controller)
         use->pressing_status_next_frame &= ~Bit(controller);
 }
 
-// --- Modal dialogs
+// ── Modal dialogs ──
 
-void ToolBase::SuspendControllersUpdate(bool hide_editing_icons)
+void ToolDriver::SuspendControllersUpdate(bool hide_editing_icons)
 {
     if (auto texts = Offered<TextOnController>())
         texts->SetText(TextOnController::ToolOverride, std::nullopt); // hides what the tool says
     Toolbox().SetUpdateEventSuspended(true);
-    if (hide_editing_icons && GetOverlays())
-        GetOverlays()->GetParent()->SetActive(false);
+    if (hide_editing_icons && ToolBase::GetOverlays())
+        ToolBase::GetOverlays()->GetParent()->SetActive(false);
 }
-void ToolBase::RestoreControllersUpdate()
+void ToolDriver::RestoreControllersUpdate()
 {
     const Ref<ToolSelectionUI> toolbox = SceneLoader::Get<ToolSelectionUI>();
     if (!toolbox) // the program ends, and a dialog was open
@@ -466,29 +459,38 @@ void ToolBase::RestoreControllersUpdate()
     toolbox->SetUpdateEventSuspended(false);
     if (auto texts = Offered<TextOnController>())
         texts->Deactivate(TextOnController::ToolOverride);
-    if (GetOverlays())
-        GetOverlays()->GetParent()->SetActive(true);
+    if (ToolBase::GetOverlays())
+        ToolBase::GetOverlays()->GetParent()->SetActive(true);
     s.pressing_status = ~0u; // a trigger held now is no new press
     // The press that ended in the dialog doesn't end the drag.
     if ((s.clicking_status == PRESSED || s.clicking_status == DRAGGING) && s.follow_tb &&
         s.follow_ctrl && !s.follow_ctrl->triggerPressed())
         s.clicking_status = BETWEEN_CLICKS;
 }
-bool ToolBase::ControllersUpdateWasSuspended()
+bool ToolDriver::ControllersUpdateWasSuspended()
 {
     return Toolbox().GetUpdateEventSuspended();
 }
 
-// --- The other hand
+// ── The other hand ──
 
-void ToolBase::OtherCtrlTeleportAction(const Controllers& controllers)
+void ToolBase::OtherHandStays()
+{
+    use->other_ctrl_can_teleport = false;
+}
+void ToolBase::OtherHandIsBusy()
+{
+    use->other_ctrl_can_teleport = use->show_other_hand = false;
+}
+
+void ToolDriver::OtherCtrlTeleportAction(const Controllers& controllers)
 {
     State& s = *use;
-    const Ref<Controller> other = OtherController(s.follow_ctrl, controllers);
+    const Ref<Controller> other = ToolBase::OtherController(s.follow_ctrl, controllers);
     auto teleports = Offered<IOtherHandTeleports>();
     if (s.other_ctrl_can_teleport && other && teleports) {
         if (!s.other_ctrl_is_teleporting) {
-            if (!PressDown(*other))
+            if (!ToolBase::PressDown(*other))
                 return;
             s.other_ctrl_is_teleporting = true;
             teleports->StartTeleport(*other);
@@ -503,20 +505,20 @@ void ToolBase::OtherCtrlTeleportAction(const Controllers& controllers)
     }
     CancelOtherCtrlTeleport();
 }
-void ToolBase::CancelOtherCtrlTeleport()
+void ToolDriver::CancelOtherCtrlTeleport()
 {
     if (std::exchange(use->other_ctrl_is_teleporting, false))
         if (auto teleports = Offered<IOtherHandTeleports>())
             teleports->CancelTeleport();
 }
 
-void ToolBase::HandleHoverNotConnected(Controller& controller)
+void ToolDriver::HandleHoverNotConnected(Controller& controller)
 {
     const NetworkConn& link = *SceneLoader::Get<NetworkConn>();
-    OverlayPointer(GetPos(controller), GetRot(controller),
-                   SelectionAssets::Current().cantUseToolPrefab);
-    CustomHint(controller, link.IsViewingCloudModel() ? "cloud models cannot be edited"
-                           : link.EditsAreDisabled()  ? "edits are turned off"
-                                                      : "(not connected)");
+    ToolBase::OverlayPointer(ToolBase::GetPos(controller), ToolBase::GetRot(controller),
+                             SelectionAssets::Current().cantUseToolPrefab);
+    ToolBase::CustomHint(controller, link.IsViewingCloudModel() ? "cloud models cannot be edited"
+                                     : link.EditsAreDisabled()  ? "edits are turned off"
+                                                                : "(not connected)");
     WithSnapping([](ISnapping& snapping) { snapping.ClearSelection(); });
 }
