@@ -59,11 +59,11 @@ SelectionCommands::Edges SelectionCommands::AnySelectedEdge()
         if (!edge)
             continue;
         edges.any = true;
-        FaceEdgeList definitions;
-        if (!edge->TryGetFaceEdgeDefinitions(definitions))
+        const auto definitions = edge->GetFaceEdgeDefinitions();
+        if (!definitions)
             continue;
         edges.is_part_of_curve =
-            std::any_of(definitions.begin(), definitions.end(), [&](const auto& definition) {
+            std::any_of(definitions->begin(), definitions->end(), [&](const auto& definition) {
                 return definition->EdgeIsPartOfCurve(edge->AsEdge());
             });
         if (edges.is_part_of_curve)

@@ -165,7 +165,7 @@ void FindNextTo(const Geometry::BVHAccess& access, const std::vector<Picks::Pick
             start_edges.push_back(edge->AsEdge());
             start_edges.push_back(edge->AsEdge().Reverse());
         } else if (std::dynamic_pointer_cast<Selection::SelectVertex>(start)) {
-            for (const auto& from_here : start->FindEdges())
+            for (const auto& from_here : start->FindEdges(access.read_access))
                 start_edges.push_back(from_here->AsEdge());
         }
     }
