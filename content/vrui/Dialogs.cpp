@@ -24,6 +24,9 @@ ENGINE_MATERIAL("Dialogs/Title Touched", "Unlit", [](Material& m) {
 })
 ENGINE_MATERIAL("Dialogs/Title Dragged", "Unlit", [](Material& m) { m.Set("_Color", MAIN); })
 
+// Signs that are white where their texture is red.
+ENGINE_MATERIAL("Dialogs/Drawing", "CanvasDrawing", [](Material&) {})
+
 namespace {
 // In a colour that nothing else has, with a rim that parts it from blue buttons.
 Ref<Texture> CursorPicture()
@@ -110,6 +113,8 @@ ENGINE_TEMPLATE("Dialogs/MessageBoxDialog", [](SceneObject& root) {
     box->OKCancelButtons = choice->object;
 })
 
+static const bool MESSAGE_BOX = AddDialog("Dialogs/MessageBoxDialog");
+
 // --- Notes without a dialog
 
 ENGINE_TEMPLATE("Dialogs/In Progress", [](SceneObject& root) {
@@ -152,8 +157,8 @@ ENGINE_ASSET("InProgress", [](InProgress& notes) {
 // --- Shared
 
 ENGINE_ASSET("PopupDialogsContainer", [](PopupDialogsContainer& container) {
-    for (auto name : {"Dialogs/MessageBoxDialog", "Dialogs/TextKeypad", "Dialogs/DistanceKeypad"})
-        container.dialogPrefabs.push_back(Resource<PopupDialog>(name));
+    for (auto& path : DialogTemplates())
+        container.dialogPrefabs.push_back(Resource<PopupDialog>(path));
     container.defaultPanelMat = Resource<Material>("Dialogs/Panel");
     container.transparentPanelMat = Resource<Material>("Dialogs/Panel Transparent");
     container.bullePrefab = Resource<SceneObject>("Dialogs/Hint");

@@ -92,6 +92,7 @@ ENGINE_TEMPLATE("Dialogs/TextKeypad", [](SceneObject& root) {
     AddKey(board, "K-back-eat-spaces", "⌫ ␣", 12.25f, 3, 2.25f);
     AddKey(board, "S57", " ", 3.75f, 4, 7);
 })
+static const bool TEXT_KEYPAD = AddDialog("Dialogs/TextKeypad");
 
 namespace {
 
@@ -193,3 +194,4 @@ ENGINE_TEMPLATE("Dialogs/DistanceKeypad", [](SceneObject& root) {
     keypad->typingColumnInches = column("Inches", 1).Key("inches", inches).Done();
     keypad->typingColumnNoUnit = column("No Unit", 1).Key("OK", metres).Done();
 })
+static const bool DISTANCE_KEYPAD = AddDialog("Dialogs/DistanceKeypad");

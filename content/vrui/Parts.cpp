@@ -15,12 +15,12 @@ constexpr std::array<Color, 5> PLAIN_TINTS{{{1, 1, 1, 1},
                                             {0.83f, 0.91f, 1, 1},
                                             {0.58f, 0.76f, 0.98f, 1},
                                             {1, 1, 1, 1},
-                                            {0.95f, 0.95f, 0.95f, 0.45f}}};
+                                            {0.95f, 0.96f, 0.97f, 1}}};
 constexpr std::array<Color, 5> MAIN_TINTS{{{1, 1, 1, 1},
                                            {1.5f, 1.3f, 1.2f, 1},
                                            {0.6f, 0.7f, 0.72f, 1},
                                            {1, 1, 1, 1},
-                                           {2, 1.3f, 0.9f, 0.45f}}};
+                                           {9, 2.1f, 1.15f, 1}}}; // as light as a plain one
 constexpr std::array<Color, 5> FLAT_TINTS{
     {{1, 1, 1, 0}, {1, 1, 1, 0.16f}, {1, 1, 1, 0.36f}, {1, 1, 1, 0}, {1, 1, 1, 0}}};
 
@@ -76,6 +76,32 @@ Ref<RectTransform> InMiddle(Ref<RectTransform> rect, Vector2 size, Vector2 from_
     rect->SetOffsets(from_middle - size / 2.0f, from_middle + size / 2.0f);
     return rect;
 }
+Ref<RectTransform> Rows::Next(float row_height)
+{
+    if (height > 0)
+        height += BETWEEN_ROWS;
+    auto row = AtTop(AddRect(page, "Row"), height, row_height);
+    height += row_height;
+    return row;
+}
+Ref<Text> Rows::Heading(std::string text)
+{
+    constexpr float ABOVE = 22, LINE = 40;
+    auto heading = AddText(Next(height > 0 ? ABOVE + LINE : LINE), "Heading", std::move(text),
+                           SMALL_SIZE, Align::LowerLeft, QUIET_TEXT);
+    heading->style.bold = true;
+    heading->raycast_target = false;
+    return heading;
+}
+
+std::vector<Ref<RectTransform>> AddColumns(Ref<RectTransform> rect, int count)
+{
+    std::vector<Ref<RectTransform>> columns;
+    for (int k = 0; k < count; ++k)
+        columns.push_back(InColumn(AddRect(rect, "Column " + std::to_string(k + 1)), k, count));
+    return columns;
+}
+
 Ref<RectTransform> InColumn(Ref<RectTransform> rect, int k, int n, float gap)
 {
     const float share = 1 / float(n), lost = gap * float(n - 1) / float(n);
@@ -134,6 +160,22 @@ Ref<RectTransform> BeginDialog(SceneObject& root, Vector2 size, DialogLook look)
     AddCube(Fill(AddRect(panel, "Panel"), 1, 1, 1, 1), "Dialogs/Panel", 3, 9);
     AddEdges(panel);
     return panel;
+}
+
+Ref<RectTransform> Page(Ref<RectTransform> panel)
+{
+    return Fill(AddRect(panel, "Page"), MARGIN, MARGIN, MARGIN, TITLE_HEIGHT + GAP);
+}
+
+std::vector<std::string>& DialogTemplates()
+{
+    static std::vector<std::string> paths;
+    return paths;
+}
+bool AddDialog(std::string template_path)
+{
+    DialogTemplates().push_back(std::move(template_path));
+    return true;
 }
 
 TitleBar AddTitleBar(Ref<RectTransform> panel, std::string title)
@@ -223,6 +265,9 @@ Ref<ButtonWithTransition> AddButton(Ref<RectTransform> parent, std::string name,
                         look == ButtonLook::Main ? TITLE_TEXT : TEXT);
     text->style.wrap = false;
     text->raycast_target = false;
+    button->words = text;
+    if (look == ButtonLook::Main)
+        button->words_off = {TEXT.r, TEXT.g, TEXT.b, 0.45f}; // on a light face
     return Finished(button);
 }
 
@@ -269,14 +314,15 @@ Ref<Toggle> AddToggle(Ref<RectTransform> parent, std::string name, std::string l
     auto text = AddText(rect, "Text", std::move(label), TEXT_SIZE, Align::MiddleLeft);
     Fill(text->transform.As<RectTransform>(), BOX + 18, 0, 0, 0);
     text->raycast_target = false;
+    toggle->words = text;
     return Finished(toggle);
 }
 
-// Label above, minus and plus beside the track, the bubble with the value over it.
+// The label above the track; the bubble with the value stands over the knob.
 Ref<SliderWithText> AddSlider(Ref<RectTransform> parent, std::string name, std::string label,
                               float min, float max, float default_value)
 {
-    constexpr float SIGN = 44, TRACK_HEIGHT = 12, KNOB = 40, ROW = 48;
+    constexpr float TRACK_HEIGHT = 12, KNOB = 40;
     auto rect = AddRect(parent, std::move(name));
     rect->object->Add<RectGraphic>();
     auto whole = rect->object->Add<SliderWithText>();
@@ -285,31 +331,25 @@ Ref<SliderWithText> AddSlider(Ref<RectTransform> parent, std::string name, std::
     whole->disabledColor = {TEXT.r, TEXT.g, TEXT.b, 0.45f};
 
     whole->labelText = AddText(rect, "Label", std::move(label), SMALL_SIZE, Align::LowerLeft);
-    Fill(whole->labelText->transform.As<RectTransform>(), 0, ROW, 0, 0);
+    Fill(whole->labelText->transform.As<RectTransform>(), 0, KNOB, 0, 0);
     whole->labelText->raycast_target = false;
-    auto row = AtBottom(AddRect(rect, "Row"), 0, ROW);
-    whole->minusText = AddText(row, "Minus", "−", TITLE_SIZE, Align::MiddleLeft);
-    whole->plusText = AddText(row, "Plus", "+", TITLE_SIZE, Align::MiddleRight);
-    whole->minusText->raycast_target = whole->plusText->raycast_target = false;
 
-    auto bar = Fill(AddRect(row, "Slider"), SIGN, 0, SIGN, 0);
+    auto bar = AtBottom(AddRect(rect, "Slider"), 0, KNOB);
     bar->object->Add<RectGraphic>();
     auto slider = bar->object->Add<Slider>();
-    auto lane = [&](Ref<RectTransform> lying) {
-        lying->SetAnchors({0, 0.5f}, {1, 0.5f});
-        lying->SetOffsets({0, -TRACK_HEIGHT / 2}, {0, TRACK_HEIGHT / 2});
-        return lying;
-    };
-    auto track = lane(AddRect(bar, "Track"));
+    auto track = AddRect(bar, "Track");
+    track->SetAnchors({0, 0.5f}, {1, 0.5f});
+    track->SetOffsets({0, -TRACK_HEIGHT / 2}, {0, TRACK_HEIGHT / 2});
     Shape<RoundedPanel>(track, TRACK, TRACK_HEIGHT / 2, false);
     slider->fill = AddRect(track, "Fill");
     whole->fillImage = Shape<RoundedPicture>(slider->fill, MAIN, TRACK_HEIGHT / 2, false);
-    whole->defaultRtr = AddRect(bar, "Default");
-    whole->defaultRtr->SetOffsets({-1.5f, 6}, {1.5f, -6});
+    // The knob stays within the bar, so that the hand can take it by its middle at both ends.
+    auto way = Fill(AddRect(bar, "Way"), KNOB / 2, 0, KNOB / 2, 0);
+    whole->defaultRtr = AddRect(way, "Default");
+    whole->defaultRtr->SetOffsets({-1.5f, 2}, {1.5f, -2});
     auto mark = whole->defaultRtr->object->Add<Picture>();
     mark->color = EDGE;
     mark->raycast_target = false;
-    auto way = AddRect(bar, "Way");
     slider->handle = AddRect(way, "Knob");
     slider->handle->SetAnchors({0, 0.5f}, {0, 0.5f});
     slider->handle->SetOffsets({-KNOB / 2, -KNOB / 2}, {KNOB / 2, KNOB / 2});
@@ -359,6 +399,82 @@ ScrollList AddScrollList(Ref<RectTransform> parent, std::string name)
     made.view->viewport = viewport;
     made.view->bar = made.bar;
     return made;
+}
+
+Ref<Dropdown> AddDropdown(Ref<RectTransform> parent, std::string name, std::string label,
+                          std::vector<std::string> options)
+{
+    constexpr float FRAME = 6, LINE = 62, ARROW = 56, INSET = 20;
+    auto rect = AddRect(parent, std::move(name));
+    auto [left, right] = Columns<2>(rect);
+    auto text = AddText(left, "Label", std::move(label), TEXT_SIZE, Align::MiddleLeft);
+    text->raycast_target = false;
+
+    Shape<RoundedPanel>(right, EDGE, ROUND, true);
+    auto face = Fill(AddRect(right, "Face"), 2, 2, 2, 2);
+    auto choice = right->object->Add<Dropdown>();
+    choice->target = Shape<RoundedPanel>(face, FIELD, ROUND - 2, false);
+    choice->tints = PLAIN_TINTS;
+    choice->caption = AddText(right, "Chosen", "", TEXT_SIZE, Align::MiddleLeft);
+    choice->words = choice->caption;
+    Fill(choice->caption->transform.As<RectTransform>(), INSET, 0, ARROW, 0);
+    auto arrow = AddText(right, "Arrow", "▾", TEXT_SIZE, Align::MiddleCenter, QUIET_TEXT);
+    arrow->transform.As<RectTransform>()->SetInset(0, true, 0, ARROW);
+    for (auto& letters : {choice->caption, arrow}) {
+        letters->raycast_target = false;
+        letters->style.wrap = letters->style.rich = false;
+    }
+
+    // Hangs below the choice and grows downwards with its lines, which are copies of this one.
+    auto list = AddRect(right, "List");
+    list->SetPivot({0.5f, 1});
+    list->SetAnchors({0, 0}, {1, 0});
+    list->SetOffsets({0, -LINE - 4}, {0, -4});
+    Shape<RoundedPanel>(Fill(AddRect(list, "Frame"), -FRAME, -FRAME, -FRAME, -FRAME), EDGE, ROUND,
+                        true);
+    auto line = AtTop(AddRect(list, "Line"), 0, LINE);
+    auto toggle = line->object->Add<Toggle>();
+    toggle->target = Shape<RoundedPanel>(line, FIELD, ROUND - 4, true);
+    toggle->tints = PLAIN_TINTS;
+    auto option = AddText(line, "Option", "", TEXT_SIZE, Align::MiddleLeft);
+    Fill(option->transform.As<RectTransform>(), INSET, 0, ARROW, 0);
+    option->raycast_target = option->style.wrap = option->style.rich = false;
+    toggle->mark = AddText(line, "Mark", "✓", TEXT_SIZE, Align::MiddleCenter, MAIN);
+    toggle->mark->transform.As<RectTransform>()->SetInset(0, true, 0, ARROW);
+    toggle->mark->raycast_target = false;
+    list->object->SetActive(false);
+    choice->list = list->object;
+    choice->options = std::move(options);
+    return Finished(choice);
+}
+
+static Ref<Knob> AddKnobWith(Ref<RectTransform> parent, std::string name,
+                             const std::function<Ref<Graphic>(Ref<RectTransform> knob)>& add_icon)
+{
+    constexpr float SIDE = 56;
+    auto rect = AddRect(parent, std::move(name));
+    rect->SetAnchors({1, 0.5f}, {1, 0.5f});
+    rect->SetOffsets({-SIDE, -SIDE / 2}, {0, SIDE / 2});
+    auto knob = Shape<Knob>(rect, MAIN, SIDE / 2, true);
+    knob->icon = add_icon(rect);
+    knob->icon->raycast_target = false;
+    knob->resting = QUIET_TEXT;
+    return knob;
+}
+Ref<Knob> AddKnob(Ref<RectTransform> parent, std::string name, std::string sign)
+{
+    return AddKnobWith(parent, std::move(name), [&](Ref<RectTransform> knob) {
+        return AddText(knob, "Icon", std::move(sign), TITLE_SIZE, Align::MiddleCenter, TITLE_TEXT);
+    });
+}
+Ref<Knob> AddKnob(Ref<RectTransform> parent, std::string name, Ref<Texture> sign)
+{
+    return AddKnobWith(parent, std::move(name), [&](Ref<RectTransform> knob) {
+        auto icon = Fill(AddRect(knob, "Icon"), 8, 8, 8, 8)->object->Add<Picture>();
+        icon->texture = sign;
+        icon->material = Resource<Material>("Dialogs/Drawing");
+        return icon;
+    });
 }
 
 Ref<HintInPopupDialog> AddHint(Ref<SceneObject> element, std::string hint)

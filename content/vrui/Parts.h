@@ -2,11 +2,22 @@
 // What all dialogs are made of: one look, one scale, one way to press. Lengths are canvas units, of
 // which 100 are 2.4 cm. A template is built from these functions alone wherever they reach.
 //
-//     auto panel = BeginDialog(root, {900, 320}, {.modal = true});
-//     AddTitleBar(panel, "Settings");
-//     Place(AddButton(panel, "Close", "Close", ButtonLook::Main), {.left = 40, .bottom = 32}, …);
+//     ENGINE_TEMPLATE("Dialogs/Sharing", [](SceneObject& root) {
+//         auto panel = BeginDialog(root, {900, 520});
+//         AddCloseButton(AddTitleBar(panel, "Sharing"));
+//         Rows rows(Page(panel));
+//         AddInputField(rows.Next(), "Name", "your name...");
+//         rows.Heading("What others see");
+//         AddToggle(rows.Next(), "Hands", "My hands");
+//         auto [left, right] = Columns<2>(rows.Next());
+//         AddButton(left, "Invite", "Invite", ButtonLook::Main);
+//         AddButton(right, "Leave", "Leave");
+//     })
+//     static const bool SHARING = AddDialog("Dialogs/Sharing");
 
+#include <array>
 #include <string>
+#include <vector>
 
 #include "engine/gpu/Mesh.h"
 #include "vrui/DialogHandles.h"
@@ -34,6 +45,7 @@ constexpr Color BUBBLE{0.11f, 0.13f, 0.16f, 0.94f};
 
 // --- Sizes
 constexpr float MARGIN = 40, GAP = 24, TITLE_HEIGHT = 84, BUTTON_HEIGHT = 80;
+constexpr float ROW = 72, BETWEEN_ROWS = 14; // any control fits into a row
 constexpr int TITLE_SIZE = 38, TEXT_SIZE = 34, SMALL_SIZE = 29;
 
 // --- Rectangles
@@ -51,6 +63,28 @@ Ref<RectTransform> InMiddle(Ref<RectTransform> rect, Vector2 size, Vector2 from_
 Ref<RectTransform> InColumn(Ref<RectTransform> rect, int k, int n, float gap = GAP);
 Ref<RectTransform> AddRect(Ref<RectTransform> parent, std::string name); // fills it
 
+// What a page holds, one below the other.
+class Rows {
+public:
+    explicit Rows(Ref<RectTransform> page) : page(page) {}
+    Ref<RectTransform> Next(float height = ROW);
+    Ref<engine::Text> Heading(std::string text); // of the rows that follow
+    float Height() const { return height; }      // of all up to now
+
+private:
+    Ref<RectTransform> page;
+    float height = 0;
+};
+
+std::vector<Ref<RectTransform>> AddColumns(Ref<RectTransform> rect, int count);
+template <int N>
+std::array<Ref<RectTransform>, N> Columns(Ref<RectTransform> rect) // equal ones, side by side
+{
+    std::array<Ref<RectTransform>, N> columns;
+    std::ranges::copy(AddColumns(rect, N), columns.begin());
+    return columns;
+}
+
 // --- Dialogs
 struct DialogLook {
     bool modal = false;
@@ -58,6 +92,10 @@ struct DialogLook {
 };
 // The root's PopupDialog, and below it the canvas with its panel, which is returned.
 Ref<RectTransform> BeginDialog(SceneObject& root, Vector2 size, DialogLook look = {});
+Ref<RectTransform> Page(Ref<RectTransform> panel); // below the title bar, with margins
+// Lets PopupDialogsContainer open the dialog of that template. At the start, as AddTool does.
+bool AddDialog(std::string template_path);
+std::vector<std::string>& DialogTemplates(); // those that were added
 
 struct TitleBar {
     Ref<RectTransform> bar;
@@ -88,6 +126,12 @@ struct ScrollList {
     Ref<ScrollbarWithClick> bar;
 };
 ScrollList AddScrollList(Ref<RectTransform> parent, std::string name);
+// The choice at the right of the label; the list opens below it.
+Ref<engine::Dropdown> AddDropdown(Ref<RectTransform> parent, std::string name, std::string label,
+                                  std::vector<std::string> options);
+// A square at the middle of the parent's right edge, which shows that sign: a letter, or a drawing.
+Ref<Knob> AddKnob(Ref<RectTransform> parent, std::string name, std::string sign = "⋯");
+Ref<Knob> AddKnob(Ref<RectTransform> parent, std::string name, Ref<engine::Texture> sign);
 Ref<HintInPopupDialog> AddHint(Ref<SceneObject> element, std::string hint);
 
 // Makes the rectangle a box that follows its size, that deep, and `behind` units behind the canvas.

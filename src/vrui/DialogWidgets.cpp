@@ -10,6 +10,7 @@ using namespace engine;
 
 ENGINE_COMPONENT(ButtonWithTransition)
 ENGINE_COMPONENT(GraphicWithClick)
+ENGINE_COMPONENT(Knob)
 ENGINE_COMPONENT(GraphicWithDrag)
 ENGINE_COMPONENT(InputFieldWithClick)
 ENGINE_COMPONENT(ScrollbarWithClick)
@@ -47,6 +48,24 @@ void GraphicWithClick::On(PointerEvent kind, Pointer&)
     Call(kind == PointerEvent::Down    ? onPointerDown
          : kind == PointerEvent::Enter ? onPointerEnter
                                        : onPointerExit);
+}
+
+void Knob::Light(bool on)
+{
+    color.a = on ? 1 : 0;
+    if (icon)
+        icon->tint = on ? lit : resting;
+}
+void Knob::On(PointerEvent kind, Pointer& pointer)
+{
+    if (kind != PointerEvent::Down)
+        Light(kind == PointerEvent::Enter);
+    GraphicWithClick::On(kind, pointer);
+}
+void Knob::OnEnabled() // the hand may have left while it was hidden
+{
+    GraphicWithClick::OnEnabled();
+    Light(false);
 }
 
 bool GraphicWithDrag::Handles(PointerEvent kind) const
@@ -129,6 +148,20 @@ void SliderWithText::OnStart()
         if (self && self->bulleGameObject && self->bulleGameObject->ActiveSelf())
             self->UpdateShortText();
     });
+    UpdateSubcomponents();
+}
+
+void SliderWithText::Connect(float value, std::function<void(float)> listener,
+                             std::function<std::string(float)> short_text)
+{
+    onValueChanged.RemoveAdded();
+    slider->ShowUnlessHeld(value);
+    onValueChanged.Add(std::move(listener));
+    getShortText = nullptr;
+    if (short_text)
+        getShortText = [slider = slider, text = std::move(short_text)] {
+            return text(slider->Value());
+        };
     UpdateSubcomponents();
 }
 

@@ -30,6 +30,18 @@ public:
     void On(engine::PointerEvent kind, engine::Pointer& pointer) override;
 };
 
+// An icon that lights up under the hand, on a face in the knob's own colour.
+class Knob : public GraphicWithClick {
+public:
+    engine::Ref<engine::Graphic> icon;
+    engine::Color resting{1, 1, 1, 1}, lit{1, 1, 1, 1}; // factors for the icon's colour
+    void On(engine::PointerEvent kind, engine::Pointer& pointer) override;
+    void OnEnabled() override;
+
+private:
+    void Light(bool on);
+};
+
 class GraphicWithDrag : public engine::RectGraphic, public engine::PointerHandler {
 public:
     std::function<void()> onPointerEnter, onPointerExit, onEndDrag;
@@ -82,6 +94,9 @@ public:
 
     float value() const { return slider->Value(); }
     void SetValue(float v) { slider->Set(v); }
+    // As ValueControl::Connect. `short_text` stands in the bubble while a hand is at the slider.
+    void Connect(float value, std::function<void(float)> listener,
+                 std::function<std::string(float)> short_text = {});
     void UpdateSubcomponents(); // after a change of range, default value or interactability
     void UpdateShortText();
     void ResetShortText();
@@ -129,6 +144,7 @@ public:
 
 BOOST_DESCRIBE_STRUCT(ButtonWithTransition, (engine::Button), ())
 BOOST_DESCRIBE_STRUCT(GraphicWithClick, (RoundedPanel), ())
+BOOST_DESCRIBE_STRUCT(Knob, (GraphicWithClick), (icon, resting, lit))
 BOOST_DESCRIBE_STRUCT(GraphicWithDrag, (engine::RectGraphic), ())
 BOOST_DESCRIBE_STRUCT(InputFieldWithClick, (engine::InputField), (placeholder))
 BOOST_DESCRIBE_STRUCT(ScrollbarWithClick, (engine::Scrollbar), ())

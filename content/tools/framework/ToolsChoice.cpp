@@ -2,13 +2,12 @@
 
 #include "content/vrui/Parts.h"
 #include "tools/framework/ToolsChoiceDialog.h"
-#include "vrui/PopupDialogsContainer.h"
 
 using namespace engine;
 using namespace parts;
 
 ENGINE_TEMPLATE("Dialogs/ToolsChoiceDialog", [](SceneObject& root) {
-    constexpr float WIDTH = 1240, TOOLS_HEIGHT = 860, CONTROLS_HEIGHT = 250;
+    constexpr float WIDTH = 1240, TOOLS_HEIGHT = 860, CONTROLS_HEIGHT = 290;
     constexpr float TOOLBOX_METRE = 1180, BUTTON = 84, BEFORE = -30;
     auto panel = BeginDialog(root, {WIDTH, TITLE_HEIGHT + TOOLS_HEIGHT + CONTROLS_HEIGHT});
     AddCloseButton(AddTitleBar(panel, "Tools"));
@@ -35,22 +34,13 @@ ENGINE_TEMPLATE("Dialogs/ToolsChoiceDialog", [](SceneObject& root) {
 
     auto controls =
         AtBottom(AddRect(panel, "Controls"), MARGIN, CONTROLS_HEIGHT - MARGIN, MARGIN, MARGIN);
-    auto left = InColumn(AddRect(controls, "Left"), 0, 2),
-         right = InColumn(AddRect(controls, "Right"), 1, 2);
-    dialog->toolboxSizeSlider = AddSlider(left, "Size", "Size of the toolbox", 10, 40, 20);
+    auto [left, right] = Columns<2>(controls);
+    Rows sizes(left), choices(right);
+    dialog->toolboxSizeSlider = AddSlider(sizes.Next(), "Size", "Size of the toolbox", 10, 40, 20);
     dialog->toolboxSizeSlider->slider->whole = true;
-    AtBottom(dialog->toolboxSizeSlider->transform.As<RectTransform>(), 60, 100);
-    auto toggle = [&](const char* name, const char* label, int row) {
-        auto made = AddToggle(right, name, label);
-        AtTop(made->transform.As<RectTransform>(), 66 * float(row), 52);
-        return made;
-    };
-    dialog->toolboxFixedToggle = toggle("Fixed", "Stays where it opens", 0);
-    dialog->toolboxShowAllTools = toggle("Show All", "Shows all tools at once", 1);
-    dialog->customSubsetToggle = toggle("Subset", "Only the tools that I choose", 2);
+    dialog->toolboxFixedToggle = AddToggle(choices.Next(), "Fixed", "Stays where it opens");
+    dialog->toolboxShowAllTools = AddToggle(choices.Next(), "Show All", "Shows all tools at once");
+    dialog->customSubsetToggle =
+        AddToggle(choices.Next(), "Subset", "Only the tools that I choose");
 })
-
-ENGINE_AFTER_TEMPLATES([] {
-    Resource<PopupDialogsContainer>("PopupDialogsContainer")
-        ->dialogPrefabs.push_back(Resource<PopupDialog>("Dialogs/ToolsChoiceDialog"));
-})
+static const bool TOOLS_CHOICE = AddDialog("Dialogs/ToolsChoiceDialog");

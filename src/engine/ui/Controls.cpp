@@ -85,6 +85,8 @@ void Control::Show(ControlState state, bool)
     shown = state;
     if (target)
         target->tint = tints.at(size_t(state));
+    if (words)
+        words->tint = interactable ? Color{1, 1, 1, 1} : words_off;
 }
 
 void Control::OnEnabled()

@@ -24,6 +24,8 @@ public:
                                 {0.7f, 0.78f, 0.9f, 1},
                                 {0.88f, 0.93f, 1, 1},
                                 {0.8f, 0.8f, 0.8f, 0.5f}}};
+    Ref<Graphic> words;              // on the target, in another colour while it is off:
+    Color words_off{1, 1, 1, 0.45f}; // a factor, too
     ControlState State() const;
     virtual void Show(ControlState state, bool at_once); // tints the target
     bool Handles(PointerEvent kind) const override;
@@ -39,6 +41,7 @@ protected:
     virtual void Click(Pointer& pointer) {}
     virtual void Press(Pointer& pointer) {}
     virtual void Drag(Pointer& pointer) {}
+    bool Held() const { return presses > 0; }
     // Where the pointer is, as parts of that rectangle's size; none without an event camera.
     std::optional<Vector2> Inside(const Pointer& pointer, Ref<RectTransform> rectangle) const;
 
@@ -54,13 +57,32 @@ public:
     V Value() const { return value; }
     void Set(V wanted) // calls the listeners before it returns, and only when the value differs
     {
-        wanted = Allowed(std::move(wanted));
-        if (wanted == value)
+        if (!SetSilently(std::move(wanted)))
             return;
-        value = std::move(wanted);
-        ShowValue();
         auto changed = value;
         on_changed(changed);
+    }
+    bool SetSilently(V wanted) // true: it differs
+    {
+        wanted = Allowed(std::move(wanted));
+        if (wanted == value)
+            return false;
+        value = std::move(wanted);
+        ShowValue();
+        return true;
+    }
+    void ShowUnlessHeld(V wanted) // silently; what a hand is moving stays under the hand
+    {
+        if (!Held() || !TakesDrags())
+            SetSilently(std::move(wanted));
+    }
+    // For pages that are built again and again: the value shows, and from now on only this listener
+    // hears of changes, besides those that the template has bound.
+    void Connect(V shown, std::function<void(V)> listener)
+    {
+        on_changed.RemoveAdded();
+        ShowUnlessHeld(std::move(shown));
+        on_changed.Add(std::move(listener));
     }
     Event<V> on_changed;
 
@@ -212,7 +234,7 @@ public:           // pixel y runs down
     bool Button(Rect place, std::string_view text); // true in the frame in which it was clicked
 };
 
-BOOST_DESCRIBE_STRUCT(Control, (Component), (interactable, target, tints))
+BOOST_DESCRIBE_STRUCT(Control, (Component), (interactable, target, tints, words, words_off))
 BOOST_DESCRIBE_STRUCT(Button, (Control), (on_click))
 BOOST_DESCRIBE_STRUCT(Toggle, (ValueControl<bool>), (mark))
 BOOST_DESCRIBE_STRUCT(Slider, (ValueControl<float>), (min, max, whole, fill, handle))

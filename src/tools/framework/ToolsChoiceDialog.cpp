@@ -29,13 +29,6 @@ std::string Trimmed(std::string_view text)
                : std::string(text.substr(from, text.find_last_not_of(BLANKS) + 1 - from));
 }
 
-// Gets its value before its listener, so building the dialog stores nothing.
-void Connect(Toggle& toggle, bool value, std::function<void(bool)> change)
-{
-    toggle.on_changed.RemoveAdded();
-    toggle.Set(value);
-    toggle.on_changed.Add(std::move(change));
-}
 auto Remember(Option<bool>& option, const char* key)
 {
     return [&option, key](bool on) {
@@ -91,21 +84,20 @@ void ToolsChoiceDialog::OnStart()
     });
     Destroy(sampleButton->object);
 
-    toolboxSizeSlider->onValueChanged.RemoveAdded();
-    toolboxSizeSlider->SetValue(float(GetToolboxSize()) / SIZE_STEP);
-    toolboxSizeSlider->getShortText = [] { return NumberText(double(GetToolboxSize())) + "%"; };
-    toolboxSizeSlider->UpdateShortText();
-    toolboxSizeSlider->onValueChanged.Add([](float value) {
-        const int percent = ToInt(RoundEven(double(value) * SIZE_STEP));
-        Options::Current().toolbox_size.Set(percent);
-        MessageBox::WriteRegistryLazy("unity_toolbox_size", NumberText(double(percent)));
-    });
+    toolboxSizeSlider->Connect(
+        float(GetToolboxSize()) / SIZE_STEP,
+        [](float value) {
+            const int percent = ToInt(RoundEven(double(value) * SIZE_STEP));
+            Options::Current().toolbox_size.Set(percent);
+            MessageBox::WriteRegistryLazy("unity_toolbox_size", NumberText(double(percent)));
+        },
+        [](float) { return NumberText(double(GetToolboxSize())) + "%"; });
     Options& options = Options::Current();
-    Connect(*toolboxFixedToggle, GetToolboxFixed(),
-            Remember(options.toolbox_fixed, "unity_toolbox_fixed"));
-    Connect(*toolboxShowAllTools, GetShowAllToolsOption(),
-            Remember(options.show_all_tools, "unity_show_all_tools"));
-    Connect(*customSubsetToggle, Toolbox().custom_disabled_tools_mode, [this](bool on) {
+    toolboxFixedToggle->Connect(GetToolboxFixed(),
+                                Remember(options.toolbox_fixed, "unity_toolbox_fixed"));
+    toolboxShowAllTools->Connect(GetShowAllToolsOption(),
+                                 Remember(options.show_all_tools, "unity_show_all_tools"));
+    customSubsetToggle->Connect(Toolbox().custom_disabled_tools_mode, [this](bool on) {
         Toolbox().custom_disabled_tools_mode = on;
         UpdateEnabledState();
         SaveDisabledTools();
