@@ -29,9 +29,8 @@ protected:
     GroupRef TryGetGroup(const ContentEdit& cedit, int group_id) const;
     std::vector<FaceEdgeRef> TryGetEdges(const ContentEdit& cedit, const SymEdge& edge) const;
     EdgeRef TryGetStandaloneEdge(const ContentEdit& cedit, const SymEdge& edge) const;
-
-private:
     void Warn(const std::string& problem) const;
 
+private:
     const std::string_view name;
 };

@@ -205,9 +205,8 @@ static std::vector<Vector3d> PlanesAround(const VertexBVH& tree, const BVHVertex
         const BVHVertex* vertex = open.back();
         open.pop_back();
         for (const Vector3d& other : VertexBVH::EnumOtherPointsOfEdgesFromVertex(*vertex)) {
-            const Vector3d c = Vector3d::Cross(other - s2, way);
-            if (c.sqrMagnitude() >= POINT_EPSILON2) {
-                across.push_back(c);
+            if (other.DistanceToLine(s2, s1.Position()) >= POINT_EPSILON) {
+                across.push_back(Vector3d::Cross(other - s2, way));
                 continue;
             }
             const BVHVertex* next = tree.TryGetVertex(other);

@@ -23,11 +23,17 @@ void C_PushPull::UpdateGeometry(ContentEdit& cedit) const
     copy ? Copy(cedit, face, moved) : Move(cedit, face, moved);
 }
 
-// The wall behind one edge. None: it has no area.
+// The wall behind one edge, looking to the side of edge × way. None: it has no area. However small
+// it is otherwise, there must be no gap.
 static FaceRef WallOn(const SymEdge& edge, const Vector3d& way)
 {
-    return ContentEdit::TryCreateFaceDefinition(
-        FaceDefinition::Loop(std::vector{edge.v1, edge.v2, edge.v2 + way, edge.v1 + way}), {});
+    const Vector3d along = edge.v2 - edge.v1;
+    if (along.magnitude() < POINT_EPSILON || way.magnitude() < POINT_EPSILON)
+        return nullptr;
+    const Vector3d normal = Vector3d::Cross(way, along).normalized();
+    return ContentEdit::NewFaceDefinition(
+        FaceDefinition::Loop(std::vector{edge.v1, edge.v2, edge.v2 + way, edge.v1 + way}), {},
+        AffineSpace::Plane::FromPointAndNormal(edge.v1, normal));
 }
 
 void C_PushPull::Copy(ContentEdit& cedit, const FaceRef& face, const FaceRef& moved) const

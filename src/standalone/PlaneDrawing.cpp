@@ -47,22 +47,25 @@ void PlaneDrawing::Add(int from, int to, bool not_drawn)
 void PlaneDrawing::AddLoops(const FaceDefinition& face, bool cut_out)
 {
     const bool backwards = (Vector3d::Dot(face.plane.normal, normal) < 0) != cut_out;
-    face.ForEachLoop([&](const Loop& loop) {
-        const int length = loop.Length();
-        std::vector<int> numbers_of_loop;
-        for (const Vector3d& point : loop)
-            numbers_of_loop.push_back(Corner(point));
-        for (int i = 0; i < length; i++) {
-            const int at = backwards ? length - 1 - i : i;
-            int from = numbers_of_loop[at], to = numbers_of_loop[(at + 1) % length];
-            if (backwards)
-                std::swap(from, to);
-            if (Edge* shared = cut_out ? TryGetEdge(to, from) : nullptr)
-                shared->is_in = false;
-            else
-                Add(from, to, loop.EdgeHidden(at));
-        }
-    });
+    face.ForEachLoop([&](const Loop& loop) { AddLoop(loop, backwards, cut_out); });
+}
+
+void PlaneDrawing::AddLoop(const Loop& loop, bool backwards, bool cancel_shared)
+{
+    const int length = loop.Length();
+    std::vector<int> numbers_of_loop;
+    for (const Vector3d& point : loop)
+        numbers_of_loop.push_back(Corner(point));
+    for (int i = 0; i < length; i++) {
+        const int at = backwards ? length - 1 - i : i;
+        int from = numbers_of_loop[at], to = numbers_of_loop[(at + 1) % length];
+        if (backwards)
+            std::swap(from, to);
+        if (Edge* shared = cancel_shared ? TryGetEdge(to, from) : nullptr)
+            shared->is_in = false;
+        else
+            Add(from, to, loop.EdgeHidden(at));
+    }
 }
 
 void PlaneDrawing::AddBothWays(const SymEdge& edge)

@@ -24,6 +24,8 @@ public:
     // The face's inside is outside: what is around it gets a hole. Edges that two such faces share
     // bound nothing.
     void CutOut(const FaceDefinition& face) { AddLoops(face, true); }
+    // What lies in this loop becomes one with all that is joined beside it.
+    void Join(const Loop& loop) { AddLoop(loop, false, true); }
     // Both sides are inside. Nothing happens when the edge is there.
     void AddBothWays(const SymEdge& edge);
     void Remove(const SymEdge& edge); // in both directions
@@ -51,6 +53,7 @@ private:
         bool bounds = false;
     };
     void AddLoops(const FaceDefinition& face, bool cut_out);
+    void AddLoop(const Loop& loop, bool backwards, bool cancel_shared);
     void Add(int from, int to, bool not_drawn);
     Edge* TryGetEdge(int from, int to); // null: none leads there
     int Corner(const Vector3d& point);

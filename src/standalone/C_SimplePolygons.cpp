@@ -1,0 +1,162 @@
+// Whether loops are simple and apart: a line sweeps over them, and only neighbours on it are
+// compared.
+
+#include "core/Vector2d.h"
+#include "standalone/C_MoveBase.h"
+
+namespace {
+
+struct Segment2D {
+    Vector2d p1, p2; // from left to right
+    int connected;   // the segment before it in its loop
+
+    double Get_Y_At(double x) const { return p1.y + (x - p1.x) * (p2.y - p1.y) / (p2.x - p1.x); }
+};
+
+class Sweep {
+public:
+    // False: corners stand above each other, so slopes can't be told. Try another view.
+    bool Begin(const std::vector<C_MoveBase::Polygon>& loops, const Vector3d& right,
+               const Vector3d& up)
+    {
+        constexpr double LEAST_DISTANCE = 1e-10; // metres
+
+        segments.clear();
+        std::vector<double> x;
+        for (const auto& loop : loops) {
+            const int first = int(segments.size()), length = int(loop.size());
+            auto flat = [&](int i) {
+                return Vector2d{Vector3d::Dot(right, loop[i].v), Vector3d::Dot(up, loop[i].v)};
+            };
+            for (int i = 0; i < length; i++) {
+                const int before = (i + length - 1) % length;
+                Vector2d from = flat(before), to = flat(i);
+                x.push_back(to.x);
+                if (from.x > to.x)
+                    std::swap(from, to);
+                segments.push_back({from, to, first + before});
+            }
+        }
+        std::sort(x.begin(), x.end());
+        return std::adjacent_find(x.begin(), x.end(), [](double a, double b) {
+                   return b - a < LEAST_DISTANCE;
+               }) == x.end();
+    }
+
+    bool IsSimple()
+    {
+        struct Event {
+            double x;
+            bool starts; // at one corner, what ends there goes first
+            int segment;
+        };
+        std::vector<Event> events;
+        for (int i = 0; i < int(segments.size()); i++) {
+            events.push_back({segments[i].p1.x, true, i});
+            events.push_back({segments[i].p2.x, false, i});
+        }
+        std::stable_sort(events.begin(), events.end(), [](const Event& a, const Event& b) {
+            return a.x != b.x ? a.x < b.x : a.starts < b.starts;
+        });
+        active.clear();
+        return std::all_of(events.begin(), events.end(), [&](const Event& event) {
+            return event.starts ? Enter(event.segment) : Leave(event.segment);
+        });
+    }
+
+private:
+    bool AreAdjacent(int a, int b) const
+    {
+        return segments[a].connected == b || segments[b].connected == a;
+    }
+
+    // Below 0: `a` runs below `b` where the line is.
+    double HeightAbove(int a, int b) const
+    {
+        const Segment2D &s = segments[a], &t = segments[b];
+        if (AreAdjacent(a, b)) {
+            const double x = (s.p1.x + s.p2.x + t.p1.x + t.p2.x) / 4;
+            return s.Get_Y_At(x) - t.Get_Y_At(x);
+        }
+        if (s.p1.x < t.p1.x)
+            return s.Get_Y_At(t.p1.x) - t.p1.y;
+        return s.p1.y - t.Get_Y_At(s.p1.x);
+    }
+
+    bool Meet(int a, int b) const
+    {
+        const Segment2D &s = segments[a], &t = segments[b];
+        const double from = std::max(s.p1.x, t.p1.x), to = std::min(s.p2.x, t.p2.x);
+        if (AreAdjacent(a, b) || from >= to)
+            return false;
+        auto side = [&](double x) {
+            const double above = s.Get_Y_At(x) - t.Get_Y_At(x);
+            return std::abs(above) < POINT_EPSILON ? 0 : above < 0 ? -1 : 1;
+        };
+        return side(from) == 0 || side(from) != side(to);
+    }
+
+    // Where it belongs among the active ones. As long as none of these cross, they are in order.
+    size_t PlaceOf(int segment) const
+    {
+        size_t from = 0, to = active.size();
+        while (from < to) {
+            const size_t middle = (from + to) / 2;
+            if (active[middle] != segment && HeightAbove(segment, active[middle]) > 0)
+                from = middle + 1;
+            else
+                to = middle;
+        }
+        return from;
+    }
+
+    bool Enter(int segment)
+    {
+        const size_t place = PlaceOf(segment);
+        if (place < active.size() &&
+            (HeightAbove(segment, active[place]) == 0 || Meet(segment, active[place])))
+            return false;
+        if (place > 0 && Meet(segment, active[place - 1]))
+            return false;
+        active.insert(active.begin() + place, segment);
+        return true;
+    }
+
+    bool Leave(int segment)
+    {
+        const size_t place = PlaceOf(segment);
+        if (place >= active.size() || active[place] != segment)
+            return false; // out of order: something has crossed
+        if (place > 0 && place + 1 < active.size() && Meet(active[place - 1], active[place + 1]))
+            return false;
+        active.erase(active.begin() + place);
+        return true;
+    }
+
+    std::vector<Segment2D> segments;
+    std::vector<int> active; // from the lowest up
+};
+
+} // namespace
+
+bool C_MoveBase::CheckDisjointSimplePolygons(const std::vector<Polygon>& loops,
+                                             const Vector3d& normal)
+{
+    constexpr int VIEWS = 10;
+
+    const Vector3d across = std::abs(normal.x) >= 0.5 ? Vector3d{normal.y, -normal.x, 0}
+                                                      : Vector3d{0, normal.z, -normal.y};
+    const Vector3d other = Vector3d::Cross(normal, across);
+    const Vector3d up = Vector3d::Cross(normal, other);
+    Sweep sweep;
+    // Slanted views, each another one, and the same on every run. Too little slant brings corners
+    // above each other too near.
+    double part = 0.5;
+    for (int view = 0; view < VIEWS; view++) {
+        const double slant = 0.25 + 0.75 * part;
+        if (sweep.Begin(loops, across + other * slant, up))
+            return sweep.IsSimple();
+        part = std::fmod(part + 0.6180339887498949, 1); // fills the range evenly
+    }
+    return false;
+}
