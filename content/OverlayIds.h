@@ -34,4 +34,13 @@ enum OverlayId {
     OV_PUSH_PULL_ON_FACE,
     OV_EMPTY_HAND = 1150,   // a tool without a pointer
     OV_TOOLBOX_ICON = 1200, // up to 60, by their places in the toolbox
+
+    OV_STAND_HERE = 1400,
+    OV_NOT_HERE,
+    OV_THIS_MOVES,
+    OV_TELEPORT_RING,
+    OV_OPEN_HAND,
+    OV_TELEPORT_SETTINGS,
+    OV_PHOTO_FRAME,
+    OV_PHOTO_CAMERA,
 };

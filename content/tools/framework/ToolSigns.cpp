@@ -167,7 +167,15 @@ Color ColorOf(Kind kind)
     return {0.28f, 0.32f, 0.38f, 1};
 }
 
-Ref<Texture> Drawing(const std::string& parts)
+static Ref<Texture> Smooth(const Image& image, bool srgb)
+{
+    auto drawing = Texture::Create(image, true, srgb);
+    drawing->wrap_u = drawing->wrap_v = Wrap::Clamp;
+    drawing->filter = Filter::Trilinear;
+    return drawing;
+}
+
+static Image Mask(const std::string& parts)
 {
     const std::vector<Part> read = Read(parts);
     Image image{PIXELS, PIXELS, Format::R8, std::vector<uint8_t>(PIXELS * PIXELS)};
@@ -182,10 +190,22 @@ Ref<Texture> Drawing(const std::string& parts)
             }
             image.pixels[size_t(y * PIXELS + x)] = uint8_t(cover * 255 + 0.5f);
         }
-    auto drawing = Texture::Create(image, true, false);
-    drawing->wrap_u = drawing->wrap_v = Wrap::Clamp;
-    drawing->filter = Filter::Trilinear;
-    return drawing;
+    return image;
+}
+
+Ref<Texture> Drawing(const std::string& parts)
+{
+    return Smooth(Mask(parts), false);
+}
+
+Ref<Texture> Picture(const std::string& parts, Color color)
+{
+    const Image mask = Mask(parts);
+    Image picture{mask.width, mask.height, Format::RGBA32, {}};
+    for (const uint8_t cover : mask.pixels)
+        for (const float channel : {color.r, color.g, color.b, float(cover) / 255})
+            picture.pixels.push_back(uint8_t(channel * 255 + 0.5f));
+    return Smooth(picture, true);
 }
 
 Ref<SceneObject> AddTile(Ref<Transform> parent, Kind kind, const std::string& parts, float size)

@@ -20,6 +20,8 @@ engine::Color ColorOf(Kind kind);
 //     o x y r           a circle                           a x y r a b   an arc from a to b degrees
 // Small letters draw in white, capital ones take away.
 engine::Ref<engine::Texture> Drawing(const std::string& parts);
+// The same in a colour, on nothing: for lines of menus.
+engine::Ref<engine::Texture> Picture(const std::string& parts, engine::Color color);
 
 // The tile, standing upright with its face towards -Z.
 constexpr float ICON_SIZE = 0.056f;
