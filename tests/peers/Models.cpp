@@ -81,6 +81,11 @@ int ModelWriter::AddMaterial(const std::string& name, uint32_t rgb, double alpha
     return index;
 }
 
+void ModelWriter::SetExtra(int material, std::vector<double> extra)
+{
+    materials.at(size_t(material)).record["material_def"]["extra"] = std::move(extra);
+}
+
 ModelWriter::Definition& ModelWriter::AddDefinition(const std::string& name)
 {
     auto definition = std::make_unique<Definition>();
@@ -201,6 +206,39 @@ Model MakeBox(double height, const std::vector<Line>& more_edges)
     return writer.Finish();
 }
 
+Model MakeYard()
+{
+    ModelWriter writer;
+    writer.clear_values = {0, 0, 1, 0};
+    const int lawn = writer.AddMaterial("lawn", 0x7da35a),
+              brick = writer.AddMaterial("brick", 0xb5654a),
+              glass = writer.AddMaterial("glass", 0x9cc7e0, 0.2),
+              thorns = writer.AddMaterial("thorns", 0x5d2f6b),
+              stone = writer.AddMaterial("stone", 0xb9b4a8);
+    writer.SetExtra(thorns, {1});
+    Entities& content = writer.AddDefinition("yard").content;
+    auto flat = [&](Point from, Point to, int material) {
+        content.AddPolygon({{from, {to.x, from.y, from.z}, to, {from.x, to.y, from.z}}}, {material},
+                           {material});
+    };
+    auto upright = [&](Point from, Point to, int material) { // from and to stand on the ground
+        const Point up{0, 0, to.z - from.z}, end{to.x, to.y, from.z};
+        content.AddPolygon({{from, end, end + up, from + up}}, {material}, {material});
+    };
+    flat({-20, -20, 0}, {20, 20, 0}, lawn);
+    upright({3, -2, 0}, {3, 2, 4}, brick);
+    upright({-2, -2, 0}, {2, -2, 4}, glass);
+    flat({-13, -1, 0.01}, {-11, 1, 0.01}, thorns);
+    for (auto [begin, height] : {std::pair(3.0, 0.3), std::pair(7.0, 0.6)}) {
+        const Point a{-1, begin, 0}, b{1, begin, 0}, c{1, begin + 2, 0}, d{-1, begin + 2, 0};
+        const Point up{0, 0, height};
+        for (auto [from, to] : {std::pair(a, b), std::pair(b, c), std::pair(c, d), std::pair(d, a)})
+            upright(from, to + up, stone);
+        flat(a + up, c + up, stone);
+    }
+    return writer.Finish();
+}
+
 Model ReadModel(const std::string& file)
 {
     return {ReadFrames(file), {}};
@@ -212,6 +250,8 @@ Model MakeModel(const std::string& name, int size)
         return MakeSquare();
     if (name == "box")
         return MakeBox();
+    if (name == "yard")
+        return MakeYard();
     if (name == "town")
         return MakeTown(size);
     return ReadModel(name);

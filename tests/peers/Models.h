@@ -32,6 +32,10 @@ Model MakeSquare();
 using Line = std::array<Point, 2>;
 Model MakeBox(double height = 1, const std::vector<Line>& more_edges = {});
 
+// To walk in, display scale 1: open ground with a wall on the right, a pane of glass behind, a
+// patch on the left where nobody may stand, and ahead two blocks, one low enough to step on.
+Model MakeYard();
+
 // Some 5,000 faces on 60 x 60 m that look like a place; size N: N x N of them, each with
 // definitions of its own.
 Model MakeTown(int size = 1);
@@ -59,6 +63,7 @@ public:
 
     int AddMaterial(const std::string& name, uint32_t rgb, double alpha = 1);
     int AddMaterial(const std::string& name, uint32_t rgb, double alpha, Texture texture);
+    void SetExtra(int material, std::vector<double> extra); // 0 above 0: nobody walks on it
     Definition& AddDefinition(const std::string& name); // the first one is the model's own, id 0
 
     std::vector<double> clear_values{0, 0, 0, 2}; // tutorial, version, initial scale, support flags

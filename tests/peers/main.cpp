@@ -17,7 +17,7 @@ constexpr int DEFAULT_PORT = 17352;
 constexpr char GROUP[] = "224.0.0.166";
 
 constexpr char HELP[] =
-    R"(quorvane-peer [--host 127.0.0.1] [--port 17352] [--find] [--model square|box|town|FILE]
+    R"(quorvane-peer [--host 127.0.0.1] [--port 17352] [--find] [--model square|box|yard|town|FILE]
               [--size N] [--cached] [--write FILE] [--script FILE|-]
 
 Connects to a headset, streams the model (square), prints each record received and ends with the link.
