@@ -50,18 +50,13 @@ struct Parabola {
     engine::Vector3 At(float time) const;
     engine::Vector3 VelocityAt(float time) const;
 
-    // Each gives a time, infinity for none.
+    // Times; infinity: not met. `ignore`: EIgnore.
     float IntersectWithFace(const FaceGeometry& face, int ignore) const;
-    // May be too early, but never later than what lies in the box.
-    float IntersectWithBBox(const BBox& box) const;
-    // The first face that is hit before `duration`; or none.
+    float IntersectWithBBox(const BBox& box) const; // never later than what lies in the box
+    // The first face that is met before `duration`; or none.
     std::shared_ptr<FaceGeometry> IntersectInsideBVHTree(const BVH& bvh, float duration,
                                                          int ignore) const;
-
-    // With the plane n·x + d = 0; both -1 when it isn't met.
-    void IntersectWithPlane(engine::Vector3 n, float d, float& t1, float& t2) const;
-    float HitUnlessWindow(const FaceGeometry& face, engine::Vector3 normal, float time) const;
-    bool IntersectWithXZPlane(GeomCastHit& hit) const; // the ground, from above
+    std::optional<float> IntersectWithXZPlane() const; // the ground, coming from above
 };
 
 // Any thread that holds the access. `secondary_A`: A of a real fall. `check_anim_ggeom`: also finds

@@ -20,6 +20,7 @@ struct Navigation {
     // For a scene that the desktop was asked to show: its layers and sun come with the desktop's
     // "teleport", or without it after a second.
     static void DelayedUpdateOfTeleportCommand(const Model::Scene& scene);
+    static void ForgetDelayedScene(); // it belonged to another model
 
     static void TeleportOutOfWarehouseNow(); // if the room shows
     // After the model has moved or shall turn about a point of the world: switches between the room

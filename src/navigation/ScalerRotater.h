@@ -27,7 +27,7 @@ public:
     // ── Set in the template ──
     engine::Ref<O_TextHint> textHintPrefab;       // the label between the hands
     engine::Ref<engine::SceneObject> crossPrefab; // in their middle, while they turn the model
-    engine::Ref<engine::Material> lineMaterial;
+    engine::Ref<engine::LineRenderer> line;       // between them
 
     bool AnyGripButtonPressed() const { return bool(grip_first); }
     static bool CurrentlyGripping();
@@ -46,15 +46,26 @@ public:
     void OnStart() override;
 
 private:
+    struct Held {                   // in this frame
+        engine::Vector3 center{0};  // what the hands hold, in the world
+        float scale = 1, round = 0; // round: the same, if it is a round one
+        bool turned = false;
+    };
+
     bool GripCounts(const Controller& controller) const;
     void GripDown(Controller& controller);
     void GripUp(Controller& controller);
     void GripDrag();
     void Sr_scrollWheelMove(Controller& controller, float& scroll_y, float from_joystick);
+    bool DragOneHand(Held& held);
+    bool DragTwoHands(Held& held);
+    void Follow(const Held& held, engine::Vector3 held_in_model);
     void RecogniseGesture();
+    std::string LabelFor(const Held& held) const;
     void ShowVisualFeedback(engine::Vector3 start, engine::Vector3 end, const std::string& text);
     void HideVisualFeedback();
-    void ShowCross(std::optional<engine::Quaternion> rotation); // none: hides it
+    void ShowCross(engine::Vector3 position,
+                   std::optional<engine::Quaternion> rotation); // none: hides it
 
     engine::Ref<Controller> grip_first, grip_second;
     std::optional<engine::Quaternion> grip_rotation; // of the model against the line of both hands
@@ -71,7 +82,5 @@ private:
 
     engine::Ref<O_TextHint> text_hint;
     engine::Ref<engine::SceneObject> cross;
-    engine::Ref<engine::MeshRenderer> line;
 };
-BOOST_DESCRIBE_STRUCT(ScalerRotater, (engine::Component),
-                      (textHintPrefab, crossPrefab, lineMaterial))
+BOOST_DESCRIBE_STRUCT(ScalerRotater, (engine::Component), (textHintPrefab, crossPrefab, line))

@@ -11,6 +11,8 @@
 #include "tools/framework/ToolBase.h"
 #include "wire/KApplyGeometry.h"
 
+class IClickableComponents;
+
 class T_Teleport : public ToolBase, public IOtherHandTeleports {
 public:
     // ── Set in the template ──
@@ -36,6 +38,7 @@ public:
     }
     bool HandleCustomJoystick(Controller& ctrl, bool side_effects, float& sensitivity) override;
     void HandleClickToolBoxButton() override;
+    void DeactivateLocalSelection() override;
     void SerializeExtraOverlays(ISerialization& ser) override;
     void PrepareMenuOptions(const AddGrayedToolDelegate& add_tool) override;
     std::vector<PopupMenuItem> ToolMenuCommands(Controller& ctrl) override;
@@ -71,10 +74,14 @@ public:
 private:
     static void _Turn(Controller& ctrl, int direction);
     void SwipeTurn(Controller& ctrl);
+    bool HoverComponent(Controller& ctrl, IClickableComponents& components,
+                        const std::shared_ptr<GroupGeometry>& ggeom); // true: pressed
 
     std::shared_ptr<GroupGeometry> pointing_to_anim_ggeom; // under the arc; or none
     bool back_to_warehouse = false;                        // the hand points up and behind
     bool beam_enabled = false;
+    engine::Ref<O_Pointer> ring; // made at the first use
+    engine::Color base_color;    // of it, between two pulses
 };
 BOOST_DESCRIBE_STRUCT(T_Teleport, (ToolBase),
                       (teleportRingPrefab, interactClosePointer, configurationPrefab,

@@ -51,14 +51,14 @@ public:
     std::optional<Place> GetDestinationPosRot() const; // in the model; none: nothing is hit
     engine::Ref<TeleportArc> TryCurrentArcIfActive() const;
 
-    void OnCreated() override;
     void OnStart() override;
 
 private:
-    struct LineCasterDispatcher;
-    LineCastResult DrawArc(GeomCastHit& hit, bool valid, bool check_anim_ggeom);
-    LineCastResult PostLineCast(bool check_anim_ggeom, GeomCastHit& hit, Parabola& parabola);
-    void ShowReticles(LineCastResult result, const GeomCastHit& hit, bool clickable);
+    struct LineCaster;
+    Parabola InTheModel() const;
+    LineCastResult PostLineCast(bool check_anim_ggeom, const Parabola& parabola, GeomCastHit& hit);
+    LineCastResult DrawArc(GeomCastHit& hit, bool check_anim_ggeom);
+    void PlaceReticles(const GeomCastHit& hit);
 
     engine::Ref<TeleportArc> arc;
     engine::Ref<Model> model;
@@ -68,7 +68,7 @@ private:
     int _gravity_setting = DEFAULT_GRAVITY_SETTING;
     engine::Vector3 _half_gravity{0};
     float _speed_multiplier = 1;
-    std::shared_ptr<LineCasterDispatcher> dispatcher; // of this aim
+    std::shared_ptr<LineCaster> dispatcher; // of this aim
 };
 BOOST_DESCRIBE_STRUCT(Teleporter, (engine::Component),
                       (validArcColor, invalidArcColor, animationArcColor, teleportMaterial,

@@ -12,7 +12,7 @@
 #include <memory>
 #include <optional>
 
-#include "core/Timed.h"
+#include "engine/frame/Task.h"
 #include "model/INavigationSide.h"
 #include "model/Model.h"
 #include "render/TableauChanger.h"
@@ -50,11 +50,9 @@ protected:
     virtual TelepBack EnableTeleportingBack() const { return TelepBack::TurnOff; }
     virtual bool Confirm() const { return true; } // asked at its turn; false: it isn't wanted now
     virtual std::optional<Rally> RallyAuto() const = 0; // none: calls nobody
-    virtual void Dropped() {}                           // a new model has begun before its turn
 
 private:
-    struct Queue;
-    static engine::Task Play(std::shared_ptr<TeleportingBase> self, Timed::Time start);
+    static engine::Task Play(std::shared_ptr<TeleportingBase> self, double wait);
     void Change();
 };
 
@@ -130,7 +128,6 @@ protected:
     bool Turns() const { return target_model_rotation && fix_point; }
     void ChangeLocation(Model& model) override;
     std::optional<Rally> RallyAuto() const override { return std::nullopt; }
-    void Dropped() override;
 };
 
 class TeleportingBackToWarehouse : public TeleportingBase {

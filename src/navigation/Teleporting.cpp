@@ -1,0 +1,299 @@
+#include "navigation/Teleporting.h"
+
+#include "core/CheckFinite.h"
+#include "core/Offered.h"
+#include "core/SceneLoader.h"
+#include "engine/frame/Log.h"
+#include "geometry/GeomBkgndThread.h"
+#include "geometry/Geometry.h"
+#include "link/NetworkConn.h"
+#include "navigation/IRally.h"
+#include "navigation/Navigation.h"
+#include "navigation/ScalerRotater.h"
+#include "navigation/T_Teleport.h"
+#include "render/SkyboxPicker.h"
+#include "render/VSM_Quorvane.h"
+#include "tools/framework/CustomizeController.h"
+#include "tools/snapping/SnappingTool.h"
+#include "vrui/Pelmora.h"
+
+using namespace engine;
+
+namespace {
+
+constexpr Color BLACK{0, 0, 0, 1}, CLEAR{0, 0, 0, 0};
+constexpr float SAFELY_BLACK = 0.01f; // seconds after the fade
+constexpr float SLOWER_BACK = 0.08f;  // than to black
+constexpr float BETWEEN_TRANSITIONS = 0.1f;
+constexpr Vector3 EYE{0, 1.6f, 0}; // above the floor, in the model
+
+struct Queue {
+    Timed::Time current_teleporting_end = Timed::Time::Zero; // when the last one has played
+    std::vector<TaskHandle> playing;
+    bool black = false; // one of them has darkened the view
+    INavigationSide::Teleports got_any = INavigationSide::Teleports::NotYet;
+    std::shared_ptr<TeleportingBack> back;
+};
+RunState<Queue> queue;
+
+Model& TheModel()
+{
+    return *SceneLoader::Get<Model>();
+}
+
+Vector3 HeadPosition()
+{
+    return Pelmora::GetHeadTransform()->Position();
+}
+
+// Components that always face the person turn to that place in the model.
+void ReorientComponents(const Model& model, Vector3 eye)
+{
+    if (model.geometry && !model.WarehouseShouldBeVisible() && CheckFinite::IsFinite(eye))
+        model.geometry->bkgnd_thread->RReorientComponentInstances(eye);
+}
+
+Vector3 HeadInModel(const Model& model)
+{
+    return model.transform->PointToLocal(HeadPosition());
+}
+
+} // namespace
+
+// ── The queue ──
+
+INavigationSide::Teleports& TeleportingBase::got_any_teleports_since_last_clear()
+{
+    return queue->got_any;
+}
+
+std::shared_ptr<TeleportingBack>& TeleportingBase::location_before_most_recent_teleport()
+{
+    return queue->back;
+}
+
+bool TeleportingBase::IsQueueEmpty()
+{
+    return queue->current_teleporting_end <= Timed::time();
+}
+
+void TeleportingBase::Start()
+{
+    const Timed::Time now = Timed::time();
+    const Timed::Time begin = Timed::Time::Max(queue->current_teleporting_end, now);
+    queue->current_teleporting_end = begin;
+    if (fadeout_time > 0)
+        queue->current_teleporting_end = begin + (2.0 * fadeout_time + BETWEEN_TRANSITIONS);
+    queue->got_any = INavigationSide::Teleports::Some;
+    std::erase_if(queue->playing, [](TaskHandle task) { return !task.Running(); });
+    auto task = Play(shared_from_this(), begin.seconds - now.seconds);
+    queue->playing.push_back(SceneLoader::StartCustomCoroutine(std::move(task)));
+}
+
+void TeleportingBase::ClearAllTeleports()
+{
+    T_Teleport::HandActionStopWalking();
+    Navigation::ForgetDelayedScene();
+    for (TaskHandle task : queue->playing)
+        StopTask(task);
+    queue->playing.clear();
+    if (std::exchange(queue->black, false))
+        Pelmora::FadeToColor(CLEAR, 0.12f + SLOWER_BACK);
+    queue->current_teleporting_end = Timed::Time::Zero;
+    queue->got_any = INavigationSide::Teleports::NotYet;
+    // A tilt that no longer comes had switched the grips off.
+    SceneLoader::Get<ScalerRotater>()->object->SetActive(true);
+}
+
+Task TeleportingBase::Play(std::shared_ptr<TeleportingBase> self, double wait)
+{
+    if (wait > 0)
+        co_await Seconds(wait);
+    if (!self->Confirm())
+        co_return;
+    bool rally_afterwards = false;
+    if (auto others = Offered<IRally>(); others && others->AutoRally())
+        if (auto rally = self->RallyAuto()) {
+            if (rally->position)
+                others->RallyToMe(*rally->position, rally->scale);
+            else
+                rally_afterwards = true;
+        }
+    const float fade = self->fadeout_time;
+    if (fade > 0) {
+        queue->black = true;
+        Pelmora::FadeToColor(BLACK, fade);
+        co_await Seconds(fade + SAFELY_BLACK);
+    }
+    Guarded([&] { self->Change(); }); // whatever fails, the view comes back
+    if (rally_afterwards)
+        if (auto others = Offered<IRally>())
+            others->RallyToMe();
+    if (fade > 0) {
+        queue->black = false;
+        Pelmora::FadeToColor(CLEAR, fade + SLOWER_BACK);
+    }
+}
+
+void TeleportingBase::Change()
+{
+    Model& model = TheModel();
+    const TelepBack remember = EnableTeleportingBack();
+    if (TableauChanger::currentTableau() != TableauChanger::Outside ||
+        remember == TelepBack::TurnOff)
+        queue->back = nullptr;
+    else if (remember == TelepBack::TurnOn)
+        queue->back = std::make_shared<TeleportingBack>(model);
+
+    ChangeLocation(model);
+
+    const bool never_in_the_room = model.initial_scale != 0 || SkyboxPicker::AlwaysHideWarehouse();
+    TableauChanger::UpdateTableau(never_in_the_room ? TableauChanger::Outside : NewTableau(model));
+    model.SetShadowInfo();
+    SnappingTool::ChangedTopLevelScalePositionRotation(false);
+    SceneLoader::Get<VSM_Quorvane>()->RecomputeIncremental();
+    if (auto colors = Offered<CustomizeController>())
+        colors->ResetTouchpadHighlights();
+}
+
+TableauChanger::Tableau TeleportingBase::NewTableau(const Model& model) const
+{
+    return model.WarehouseShouldBeVisible() ? TableauChanger::Warehouse : TableauChanger::Outside;
+}
+
+// ── To a place ──
+
+void TeleportingRegular::ChangeLocation(Model& model)
+{
+    SetModelPositionForTeleportingTo(model, destination_position, destination_scale,
+                                     look_angle_degrees,
+                                     destination_position_is_global_model_position);
+    if (change_visible_layers)
+        SceneLoader::Get<NetworkConn>()->ChangeVisibleLayers();
+    if (change_shadow_info)
+        model.SetShadowAndFogInfoFromNetwork(*change_shadow_info, true);
+}
+
+std::optional<TeleportingBase::Rally> TeleportingRegular::RallyAuto() const
+{
+    if (disable_rally_to_me_auto_now)
+        return Rally();
+    return Rally{destination_position, destination_scale != 0 ? destination_scale : 1};
+}
+
+void TeleportingRegular::SetModelPositionForTeleportingTo(
+    Model& model, Vector3 destination_position, float destination_scale,
+    std::optional<float> look_angle_degrees, bool destination_position_is_global_model_position)
+{
+    Transform& root = *model.transform;
+    root.SetLocalScale(Vector3(destination_scale != 0 ? destination_scale : 1));
+    if (look_angle_degrees)
+        root.SetLocalRotation(Euler({0, *look_angle_degrees, 0}));
+    if (destination_position_is_global_model_position) {
+        root.SetPosition(destination_position);
+        ReorientComponents(model, HeadInModel(model));
+    } else {
+        root.SetPosition(root.Position() + ComputeCameraPositionDelta(destination_position));
+        ReorientComponents(model, destination_position + EYE);
+    }
+}
+
+Vector3 TeleportingRegular::ComputeCameraPositionDelta(Vector3 destination_position)
+{
+    const Vector3 at = TheModel().transform->PointToWorld(destination_position);
+    const Vector3 head = HeadPosition();
+    return {head.x - at.x, -at.y, head.z - at.z};
+}
+
+void TeleportingStep::ChangeLocation(Model& model)
+{
+    model.transform->SetPosition(model.transform->Position() + model_offset);
+}
+
+TeleportingBack::TeleportingBack(const Model& model)
+    : saved_position(model.transform->LocalPosition()), saved_scale(model.transform->LocalScale()),
+      saved_rotation(model.transform->LocalRotation())
+{
+}
+
+void TeleportingBack::ChangeLocation(Model& model)
+{
+    model.transform->SetLocalPosition(saved_position);
+    model.transform->SetLocalRotation(saved_rotation);
+    model.transform->SetLocalScale(saved_scale);
+    ReorientComponents(model, HeadInModel(model));
+}
+
+// ── Into the room and out of it ──
+
+void TeleportingWarehouseAppearsOrDisappears::Start()
+{
+    if (Turns()) // until then no grip may move the model
+        SceneLoader::Get<ScalerRotater>()->object->SetActive(false);
+    TeleportingBase::Start();
+}
+
+void TeleportingWarehouseAppearsOrDisappears::ChangeLocation(Model& model)
+{
+    if (!Turns())
+        return;
+    Transform& root = *model.transform;
+    const Vector3 held = root.PointToLocal(*fix_point);
+    root.SetRotation(*target_model_rotation);
+    root.SetPosition(root.Position() + *fix_point - root.PointToWorld(held));
+    SceneLoader::Get<ScalerRotater>()->object->SetActive(true);
+}
+
+void TeleportingBackToWarehouse::ChangeLocation(Model& model)
+{
+    Transform& root = *model.transform;
+    root.SetLocalScale(Vector3(1));
+    root.SetPosition(Vector3(0));
+    root.SetRotation(Quaternion(1, 0, 0, 0));
+    const Bounds bounds = model.GetWorldBoundsIncludingY0();
+    model.SetOriginalScale(Vector3d(bounds.Min()), Vector3d(bounds.Max()));
+    if (change_visible_layers)
+        SceneLoader::Get<NetworkConn>()->ChangeVisibleLayers();
+    if (model.saved_initial_cloud_shadow_info)
+        model.SetShadowAndFogInfoFromNetwork(*model.saved_initial_cloud_shadow_info, true);
+}
+
+// ── Turns ──
+
+TeleportingTurnInPlace::TeleportingTurnInPlace(const Controller& ctrl, float angle)
+{
+    if (TableauChanger::currentTableau() == TableauChanger::Warehouse) {
+        angle_degrees = angle;
+        global_position = Vector3(0);
+        fadeout_time = 0;
+    } else {
+        angle_degrees = -angle;
+        global_position = ctrl.position();
+    }
+}
+
+TeleportingTurnInPlace::TeleportingTurnInPlace(Vector3 fix_point) : global_position(fix_point) {}
+
+void TeleportingTurnInPlace::ChangeLocation(Model& model)
+{
+    TurnModel(model, global_position, angle_degrees.value_or(0), !angle_degrees);
+}
+
+void TeleportingTurnInPlace::TurnModel(Model& model, Vector3 global_fixpoint, float angle_degrees,
+                                       bool absolute_angle)
+{
+    Transform& root = *model.transform;
+    const Vector3 held = root.PointToLocal(global_fixpoint);
+    if (!absolute_angle)
+        angle_degrees += EulerDegrees(root.LocalRotation()).y;
+    root.SetLocalRotation(Euler({0, angle_degrees, 0}));
+    root.SetPosition(root.Position() + global_fixpoint - root.PointToWorld(held));
+}
+
+void TeleportingTurnInPlace::TurnModel(float turn_delta)
+{
+    if (TableauChanger::currentTableau() == TableauChanger::Warehouse)
+        TurnModel(TheModel(), Vector3(0), turn_delta, false);
+    else
+        TurnModel(TheModel(), HeadPosition(), -turn_delta, false);
+}
