@@ -8,7 +8,8 @@
 
 using namespace engine;
 
-ENGINE_FOLDER("navigation", {"NavigationSide", "Teleporter", "ScalerRotater"})
+ENGINE_FOLDER("navigation", {"NavigationSide", "Teleporter", "ScalerRotater", "Fixed Geometry",
+                             "PlayAreaSize", "LessonManager1"})
 
 ENGINE_TEMPLATE("NavigationSide", [](SceneObject& root) { root.Add<NavigationSide>(); })
 
