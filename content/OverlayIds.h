@@ -24,8 +24,8 @@ enum OverlayId {
     OV_LOCK_UNLOCKED,
     OV_LOCK_RED,
     OV_LOCK_RED_UNLOCKED,
-    OV_RULER = 1060,      // two of them
-    OV_SNAP_ICON = 1070,  // seven, by kind
+    OV_RULER = 1060,     // two of them
+    OV_SNAP_ICON = 1070, // seven, by kind
     OV_SNAP_ICON_IN_GROUP = 1080,
     OV_GROUP_FRAMES = 1090, // groups, components
     OV_LINE_TOOL = 1100,

@@ -2,6 +2,7 @@
 
 #include "content/Dodecahedron.h"
 #include "content/Studio.h"
+#include "content/navigation/Floor.h"
 #include "core/SceneLoader.h"
 #include "engine/gpu/Camera.h"
 #include "engine/scene/Template.h"
@@ -58,6 +59,7 @@ void AddLight(Vector3 direction, Color color, std::string name = "Light",
 ENGINE_SCENE("Loader", [] {
     SceneObject::Create("SceneLoader")->Add<SceneLoader>();
     AddShape("dodecahedron", {}, MakeDodecahedron(0.35f), {1, 1, 1, 1});
+    AddFloorGrid();
     AddLight({0.8f, -0.9f, 0.7f}, {1, 0.95f, 0.85f, 1}); // the lamp
     AddLight({-1, 0.3f, 0.6f}, {0.35f, 0.45f, 0.9f, 1}); // what the sky gives the other side
 })

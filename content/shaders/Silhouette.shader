@@ -1,13 +1,16 @@
 // The outline of a solid thing: the thing blown up along its normals and seen from inside. Where
-// something else hides it, it takes the masked colour.
+// something else hides it, it takes the masked colour. Without a width of its own it grows with the
+// distance, so that it is equally thick in the picture.
 queue 3050
 default g_vOutlineColor 1 0 0 1
 default g_vMaskedOutlineColor 0.8 0 0 0.7
+default g_flOutlineWidth 0
 
 --common
 #define GROWN vec3 far = vec3(e_object_to_world * position); \
     vec3 out_of = normalize(normal * mat3(e_world_to_object)); \
-    float thick = 0.0015 + 0.002 * distance(far, e_camera_position); \
+    float thick = g_flOutlineWidth > 0.0 ? g_flOutlineWidth \
+                                         : 0.0015 + 0.002 * distance(far, e_camera_position); \
     gl_Position = e_view_projection * vec4(far + out_of * thick, 1.0);
 
 pass MASKED
@@ -17,6 +20,7 @@ depth off
 --vertex
 layout(location = 0) in vec4 position;
 layout(location = 1) in vec3 normal;
+uniform float g_flOutlineWidth;
 void main()
 {
     GROWN
@@ -36,6 +40,7 @@ depth both
 --vertex
 layout(location = 0) in vec4 position;
 layout(location = 1) in vec3 normal;
+uniform float g_flOutlineWidth;
 void main()
 {
     GROWN

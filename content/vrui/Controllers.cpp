@@ -1,5 +1,6 @@
 // The two hand controllers as people see them, and the labels that say what their buttons do.
 
+#include "content/vrui/Controllers.h"
 #include "content/vrui/Solids.h"
 #include "engine/ui/Text.h"
 #include "vrui/Controller.h"
@@ -64,9 +65,8 @@ void AddButton(Solids& solids, Vector3 at, float radius, Part border, Part surfa
                      place);
 }
 
-Ref<Mesh> BuildController()
+void AddBody(Solids& solids)
 {
-    Solids solids;
     solids.part = float(Part::ControllerBackground);
     AddHandle(solids);
     // The head: a flat pebble whose upper side carries the buttons.
@@ -87,16 +87,30 @@ Ref<Mesh> BuildController()
                       {0.0009f, 0.0290f},
                       {0, 0.0293f}},
                      Placed({0, -0.0020f, 0.0330f}, {97.85f, 0, 0}), 32);
-    // The trigger, under the first finger, and the grip's button, under the second.
+}
+
+void AddEgg(Solids& solids, const Matrix4x4& place)
+{
     std::vector<Vector2> egg;
     for (int i = 0; i <= 14; ++i) {
         const float turn = glm::radians(-90.0f + 180.0f * float(i) / 14);
         egg.emplace_back(std::max(0.0f, std::cos(turn)), std::sin(turn));
     }
-    solids.AddTurned(egg, Placed({0, -0.0105f, 0.0245f}, {28, 0, 0}, {0.0085f, 0.0100f, 0.0070f}));
-    solids.AddTurned(
-        egg, Placed({-0.0090f, -0.034f, 0.0000f}, {-28, 0, 0}, {0.0058f, 0.0135f, 0.0065f}));
+    solids.AddTurned(egg, place);
+}
+void AddTrigger(Solids& solids) // under the first finger
+{
+    solids.part = RUBBER;
+    AddEgg(solids, Placed({0, -0.0105f, 0.0245f}, {28, 0, 0}, {0.0085f, 0.0100f, 0.0070f}));
+}
+void AddGrip(Solids& solids) // under the second one
+{
+    solids.part = RUBBER;
+    AddEgg(solids, Placed({-0.0090f, -0.034f, 0.0000f}, {-28, 0, 0}, {0.0058f, 0.0135f, 0.0065f}));
+}
 
+void AddStick(Solids& solids)
+{
     solids.part = float(Part::Joystick);
     const Matrix4x4 stick = Placed(STICK, FACE_ANGLES);
     solids.AddTurned({{0.0030f, -0.003f},
@@ -109,6 +123,15 @@ Ref<Mesh> BuildController()
                      stick);
     solids.part = RUBBER;
     solids.AddRing(0.0085f, 0.0008f, stick);
+}
+
+Ref<Mesh> BuildController()
+{
+    Solids solids;
+    AddBody(solids);
+    AddTrigger(solids);
+    AddGrip(solids);
+    AddStick(solids);
     AddButton(solids, PRIMARY, 0.0048f, Part::TouchpadBorder, Part::TouchpadSurface);
     AddButton(solids, SECONDARY, 0.0042f, Part::MenuBorder, Part::MenuSurface);
     return solids.Finish("Hand controller");
@@ -192,6 +215,29 @@ void BuildHintOf(SceneObject& root)
 }
 
 } // namespace
+
+Ref<Mesh> ControllerPartMesh(ControllerPart part)
+{
+    Solids solids;
+    switch (part) {
+    case ControllerPart::Body:
+        AddBody(solids);
+        break;
+    case ControllerPart::Trigger:
+        AddTrigger(solids);
+        break;
+    case ControllerPart::Grip:
+        AddGrip(solids);
+        break;
+    case ControllerPart::Stick:
+        AddStick(solids);
+        break;
+    case ControllerPart::Menu:
+        AddButton(solids, SECONDARY, 0.0042f, Part::MenuBorder, Part::MenuSurface);
+        break;
+    }
+    return solids.Finish("Controller part");
+}
 
 ENGINE_MATERIAL("PelmoraUI/Controller Material", "ControllerParts", [](Material& m) {
     std::vector<Vector4> colors(ComponentColors::SLOTS, Vector4(0, 0, 0, 1));
