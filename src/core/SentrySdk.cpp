@@ -95,9 +95,9 @@ std::string RandomId()
 
 bool IsMemoryError(const std::string& text)
 {
-    // The last two: what C++ throws, and what the graphics driver says.
+    // The last two: what C++ throws, and what the engine does when the graphics driver refuses.
     for (const char* start : {"OutOfMemory", "Out of memory", "Could not allocate memory",
-                              "bad_alloc", "GL_OUT_OF_MEMORY"})
+                              "bad_alloc", "OutOfGpuMemory"})
         if (text.starts_with(start))
             return true;
     return false;

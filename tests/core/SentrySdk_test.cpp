@@ -8,6 +8,7 @@
 #include "engine/frame/Drive.h"
 #include "engine/frame/Frame.h"
 #include "engine/frame/Log.h"
+#include "engine/gpu/Gl.h"
 #include "engine/platform/Json.h"
 #include "engine/platform/Net.h"
 
@@ -192,7 +193,7 @@ TEST_F(SentrySdkTest, RunningOutOfMemoryLeavesItsMarkWithoutAnEndpointToo)
     Guarded([] { throw std::bad_alloc(); });
     EXPECT_TRUE(SentrySdk::CheckLastTimeWasMemoryError());
     EXPECT_FALSE(SentrySdk::CheckLastTimeWasMemoryError());
-    Log::Error("Out of memory: as the graphics driver says it");
+    Guarded([] { throw gl::OutOfGpuMemory("as the graphics driver says it"); });
     EXPECT_TRUE(SentrySdk::CheckLastTimeWasMemoryError());
 }
 

@@ -1,5 +1,6 @@
 #include "link/LinkTest.h"
 
+#include "Patience.h"
 #include "engine/scene/Template.h"
 
 using namespace engine;
@@ -58,7 +59,7 @@ void LinkTest::Frames(int count)
 
 bool LinkTest::FramesUntil(const std::function<bool()>& holds)
 {
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10);
+    const auto end = std::chrono::steady_clock::now() + PATIENCE;
     while (!holds()) {
         if (std::chrono::steady_clock::now() > end)
             return false;

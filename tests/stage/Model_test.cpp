@@ -57,7 +57,7 @@ TEST(StreamedModel, TheSquareStandsBeforeTheUser)
             const auto middle = picture.At(256, 200);
             return middle[0] > 180 && std::abs(middle[0] - middle[2]) <= 4;
         };
-        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(30);
+        const auto end = std::chrono::steady_clock::now() + PATIENCE;
         while (!is_there() && std::chrono::steady_clock::now() < end)
             stage.Do(R"({"do":"frames","n":20})");
         stage.Do(R"({"do":"frames","n":200})");

@@ -5,6 +5,7 @@
 
 #include <gmock/gmock.h>
 
+#include "Patience.h"
 #include "peers/Peer.h"
 #include "stage/StageProcess.h"
 
@@ -21,7 +22,7 @@ protected:
     template <class Holds>
     bool FramesUntil(Holds holds)
     {
-        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+        const auto end = std::chrono::steady_clock::now() + PATIENCE;
         while (!holds()) {
             if (std::chrono::steady_clock::now() > end)
                 return false;

@@ -187,7 +187,7 @@ TEST_F(Toolbox, AMessageBoxTakesTheNoticeAwayAtOnce)
     peer.Send({{{"cmd", "text_on_controller"}, {"names", {"Title", "Words"}}}, {}});
     peer.Flush();
     // In frames so short that the notice can't end by itself.
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+    const auto end = std::chrono::steady_clock::now() + PATIENCE;
     while (!Shown("MessageBoxDialog") && std::chrono::steady_clock::now() < end) {
         EXPECT_EQ(TextsAtHands(), 2);
         Frames(1, 0.001);

@@ -3,6 +3,7 @@
 #include <fstream>
 #include <thread>
 
+#include "Patience.h"
 #include "core/RunTest.h"
 #include "peers/Models.h"
 #include "wire/Demultiplexer.h"
@@ -43,7 +44,8 @@ protected:
     }
     std::unique_ptr<QCommand> Next()
     {
-        for (int i = 0; i < 5000; i++) {
+        const auto end = std::chrono::steady_clock::now() + PATIENCE;
+        while (std::chrono::steady_clock::now() < end) {
             if (auto command = connection->GetCommand())
                 return command;
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
@@ -53,7 +55,8 @@ protected:
     }
     static bool Eventually(const std::function<bool()>& holds)
     {
-        for (int i = 0; i < 5000 && !holds(); i++)
+        const auto end = std::chrono::steady_clock::now() + PATIENCE;
+        while (!holds() && std::chrono::steady_clock::now() < end)
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
         return holds();
     }

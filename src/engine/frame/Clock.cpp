@@ -17,8 +17,8 @@ using Seconds = std::chrono::duration<double>;
 // A driven clock can move between a waiting thread's look at it and its sleep. It then notices only
 // after this time, which doesn't change what happens, only when.
 constexpr Seconds SLICE{0.01};
-// A new thread counts as busy until it shows what it is: holds a Busy, or waits through the clock or
-// for a peer. One that does none of it counts for this long after it has begun.
+// A new thread counts as busy until it shows what it is: holds a Busy, or waits through the clock
+// or for a peer. One that does none of it counts for this long after it has begun.
 constexpr Seconds STARTING{2};
 
 struct Waiter {

@@ -20,6 +20,7 @@ struct State {
     double unstepped = 0; // time that no fixed step has covered yet
     float delta = 0;
     std::atomic<bool> quit_asked = false; // by a signal handler, too
+    bool display_waited = false;
     bool inside = false, ended = false;
 };
 State state;
@@ -99,11 +100,16 @@ void Frame::Run()
     while (!state.ended) {
         double now = Clock::Now();
         Step(now - std::exchange(last, now));
-        // Whoever shows the picture usually waits for the display. Where nobody does, this does.
+        if (std::exchange(state.display_waited, false))
+            continue;
         double left = 1 / 72.0 - (Clock::Now() - now);
         if (left > 0 && !state.ended)
             Clock::Sleep(left);
     }
+}
+void DisplayWaited()
+{
+    state.display_waited = true;
 }
 void Frame::Quit()
 {

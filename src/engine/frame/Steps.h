@@ -22,6 +22,7 @@ enum class Hook {
 // Guarded at each call. Lower numbers run first, equal ones in order of registration.
 bool AddHook(Hook at, std::function<void()> run, int order = 0);
 void RunHooks(Hook at);
+void DisplayWaited(); // the window, when this frame has waited for the display: Run needn't
 
 // Running components of this object that override the callback; each call is guarded.
 //     CallEach(*camera.object, inner::PRE_CULL, [&](Component& c) { c.OnPreCull(camera); });

@@ -66,12 +66,16 @@ struct TaskRun {
     {
         auto ended = Tasks().extract(id); // first, since the locals may stop or start others
     }
-    // Whether its task goes on in this step.
-    static bool Over(Awaitable& wait)
+    // Whether the task goes on in this step.
+    static bool Over(Started& one)
     {
+        Awaitable& wait = *one.waits_for;
         if (!wait.ask_at_once && wait.at == Awaitable::At::Frame && wait.since == Frame::Number())
             return false;
-        return wait.Ask();
+        one.runs = true; // a condition that stops its own task still stands in its locals
+        bool over = wait.Ask();
+        one.runs = false;
+        return over;
     }
     static bool At(const Awaitable& wait, Awaitable::At at) { return wait.at == at; }
 };
@@ -86,14 +90,16 @@ void RunTasks(Awaitable::At at)
             here.push_back(id);
     for (uint64_t id : here) {
         Started* task = Find(id);
-        if (!task || !task->waits_for || task->runs || !TaskRun::Over(*task->waits_for))
+        if (!task || !task->waits_for || task->runs)
             continue;
-        task = Find(id); // the condition may have stopped it
-        if (!task)
-            continue;
-        task->waits_for = nullptr;
-        task->next = task->waiting;
-        TaskRun::Resume(*task);
+        bool over = TaskRun::Over(*task);
+        if (task->stopped) {
+            TaskRun::End(id);
+        } else if (over) {
+            task->waits_for = nullptr;
+            task->next = task->waiting;
+            TaskRun::Resume(*task);
+        }
     }
 }
 void StopTasksOf(Component& host)

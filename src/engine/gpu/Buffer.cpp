@@ -8,19 +8,29 @@ BufferStore::~BufferStore()
     gl::Release(gl::Kind::Texture, view);
 }
 
+void BufferStore::Take(const void* content)
+{
+    glGenBuffers(1, &name);
+    glBindBuffer(GL_COPY_WRITE_BUFFER, name);
+    glBufferData(GL_COPY_WRITE_BUFFER, bytes, content, GL_DYNAMIC_DRAW);
+    try {
+        gl::Check("making a buffer");
+    } catch (...) {
+        gl::Release(gl::Kind::Buffer, std::exchange(name, 0));
+        throw;
+    }
+}
+
 void BufferStore::Allocate()
 {
     if (name)
         return;
-    glGenBuffers(1, &name);
-    glBindBuffer(GL_COPY_WRITE_BUFFER, name);
-    glBufferData(GL_COPY_WRITE_BUFFER, bytes, nullptr, GL_DYNAMIC_DRAW);
+    Take(nullptr);
     if (void* memory = glMapBufferRange(GL_COPY_WRITE_BUFFER, 0, bytes,
                                         GL_MAP_WRITE_BIT | GL_MAP_INVALIDATE_BUFFER_BIT)) {
         std::memset(memory, 0, bytes);
         glUnmapBuffer(GL_COPY_WRITE_BUFFER);
     }
-    gl::Check("making a buffer");
 }
 
 GpuBuffer::GpuBuffer() : store(std::make_unique<BufferStore>()) {}
@@ -62,9 +72,7 @@ void GpuBuffer::Write(const void* source, int first, int count)
     gl::Barrier();
     const int64_t bytes = int64_t{count} * stride;
     if (count == this->count && !store->name) { // no need to zero it first
-        glGenBuffers(1, &store->name);
-        glBindBuffer(GL_COPY_WRITE_BUFFER, store->name);
-        glBufferData(GL_COPY_WRITE_BUFFER, bytes, source, GL_DYNAMIC_DRAW);
+        store->Take(source);
     } else {
         store->Allocate();
         glBindBuffer(GL_COPY_WRITE_BUFFER, store->name);

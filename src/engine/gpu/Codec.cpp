@@ -18,6 +18,13 @@ namespace {
 // A few bytes of a file can promise a picture that no machine could hold.
 constexpr int64_t MOST_BYTES = int64_t{1} << 31;
 
+// Nor is a file whole that claims so much more than it holds: neither format packs that tightly.
+bool Plausible(int64_t claimed_bytes, size_t file_bytes)
+{
+    constexpr int64_t HARMLESS = 256 << 20, TIGHTEST = 2000;
+    return claimed_bytes <= HARMLESS || claimed_bytes / TIGHTEST <= int64_t(file_bytes);
+}
+
 std::pair<int, int> Fitted(int width, int height, int max_side)
 {
     int side = std::max(width, height);
@@ -108,7 +115,7 @@ void Quiet(png_structp, png_const_charp) {}
 
 class PngReader {
 public:
-    explicit PngReader(std::span<const uint8_t> file) : rest(file)
+    explicit PngReader(std::span<const uint8_t> file) : size(file.size()), rest(file)
     {
         png = png_create_read_struct(PNG_LIBPNG_VER_STRING, nullptr, Leave, Quiet);
         info = png ? png_create_info_struct(png) : nullptr;
@@ -162,6 +169,9 @@ private:
         png_set_read_fn(png, this, Give);
         png_set_user_limits(png, 1 << 20, 1 << 20);
         png_read_info(png, info);
+        auto rows = int64_t{png_get_image_height(png, info)};
+        if (!Plausible(rows * int64_t(png_get_rowbytes(png, info)), size))
+            return false;
         png_set_expand(png);
         png_set_scale_16(png);
         png_set_gray_to_rgb(png);
@@ -187,6 +197,7 @@ private:
         return true;
     }
 
+    size_t size;
     std::span<const uint8_t> rest;
     png_structp png = nullptr;
     png_infop info = nullptr;
@@ -272,7 +283,9 @@ public:
 
     std::optional<Image> Read(int max_side)
     {
-        if (!ReadHead())
+        if (!ReadHead() ||
+            !Plausible(int64_t{info.image_width} * info.image_height * info.num_components,
+                       file.size()))
             return {};
         // The library halves cheaply while it decodes. The rest is averaged.
         int side = std::max(info.image_width, info.image_height);

@@ -137,7 +137,13 @@ void Check(const char* what, const std::string& name, const std::string& part)
         text += ", pass " + part;
     while (glGetError() != GL_NO_ERROR) {
     }
+    if (error == GL_OUT_OF_MEMORY)
+        throw OutOfGpuMemory(text);
     Log::Error(text);
+}
+void CheckDraw(const char* what, const std::string& name, const std::string& part)
+{
+    Guarded([&] { Check(what, name, part); });
 }
 
 void MarkWritten()

@@ -5,6 +5,7 @@
 #include <GLES3/gl32.h>
 
 #include <cstdint>
+#include <new>
 #include <string>
 #include <vector>
 
@@ -15,7 +16,20 @@ namespace engine::gl {
 void Use(); // before any call of the library: makes the context when there is none; main thread
 enum class Kind { Buffer, Texture, Renderbuffer, Framebuffer, VertexArray, Program };
 void Release(Kind kind, GLuint name); // any thread; freed at the next Use
-void Check(const char* what, const std::string& name = {}, const std::string& part = {}); // logs
+
+// Its log line begins with its name, by which error reports know it.
+class OutOfGpuMemory : public std::bad_alloc {
+public:
+    explicit OutOfGpuMemory(std::string text) : text(std::move(text)) {}
+    const char* what() const noexcept override { return text.c_str(); }
+
+private:
+    std::string text;
+};
+// After calls of the library: throws OutOfGpuMemory, and logs every other error.
+void Check(const char* what, const std::string& name = {}, const std::string& part = {});
+// The same while a picture is drawn, which goes on: logs that, too.
+void CheckDraw(const char* what, const std::string& name, const std::string& part = {});
 
 // Shaders may have written to storage blocks: call before the next reader.
 void MarkWritten();

@@ -21,8 +21,9 @@ public:
     }
     void Compact() // between frames
     {
-        if (holes > entries.size() / 4)
-            std::erase_if(entries, [](const Entry& entry) { return !entry.thing; });
+        if (holes <= entries.size() / 4)
+            return;
+        std::erase_if(entries, [](const Entry& entry) { return !entry.thing; });
         holes = 0;
     }
     template <class F>

@@ -253,7 +253,7 @@ bool PrepareMesh(Mesh& mesh)
         }
     }
     store.stale_vertices = store.stale_indices = false;
-    gl::Check("uploading mesh", mesh.name);
+    gl::CheckDraw("uploading mesh", mesh.name);
     return true;
 }
 

@@ -745,7 +745,7 @@ void Painter::ForEachPass(const DrawSettings& settings, bool instanced,
         gl::TheCounters().draws++;
         if (program.writes)
             gl::MarkWritten();
-        gl::Check("drawing with shader", shader.name, pass.name);
+        gl::CheckDraw("drawing with shader", shader.name, pass.name);
     }
     for (TextureStore* store : target.textures)
         store->MarkDrawn();
@@ -912,7 +912,7 @@ void Painter::Dispatch(ComputeProgram& compute, const Properties& own, int kerne
         glDispatchCompute(GLuint(std::min(SLICE, groups - done)), 1, 1);
     }
     gl::MarkWritten();
-    gl::Check("running kernel", shader.name, pass.name);
+    gl::CheckDraw("running kernel", shader.name, pass.name);
 }
 
 } // namespace engine

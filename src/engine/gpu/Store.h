@@ -51,7 +51,8 @@ struct BufferStore {
     GLuint view = 0; // as a buffer texture
     GLenum view_format = 0;
     ~BufferStore();
-    void Allocate(); // zeroed, when it has no memory yet
+    void Take(const void* content); // new memory, or OutOfGpuMemory
+    void Allocate();                // zeroed, when it has no memory yet
 };
 
 struct Program;

@@ -13,6 +13,7 @@ namespace {
 struct State {
     SDL_Window* window = nullptr;
     SDL_GLContext context = nullptr;
+    double refresh_time = 1e9; // of the display, if the window waits for it
     std::vector<WindowInput> now, next;
 };
 State& TheWindow()
@@ -119,6 +120,9 @@ const bool SHOWS = AddHook(
         SDL_GL_GetDrawableSize(state.window, &width, &height);
         Painter(nullptr).Present(Display::Target(), width, height);
         SDL_GL_SwapWindow(state.window);
+        // A hidden window doesn't always wait, whatever it was told: the frame is too short then.
+        if (Clock::Now() - Clock::FrameTime() > state.refresh_time / 2)
+            DisplayWaited();
     },
     10);
 
@@ -159,7 +163,9 @@ bool Window::Open(const std::string& title, int width, int height)
         SDL_QuitSubSystem(SDL_INIT_VIDEO);
         return false;
     }
-    SDL_GL_SetSwapInterval(1);
+    SDL_DisplayMode mode;
+    if (SDL_GL_SetSwapInterval(1) == 0 && SDL_GetWindowDisplayMode(state.window, &mode) == 0)
+        state.refresh_time = 1.0 / (mode.refresh_rate > 0 ? mode.refresh_rate : 60);
     Display::SetSize(width, height);
     return true;
 }

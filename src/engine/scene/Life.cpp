@@ -34,7 +34,9 @@ Lists& TheLists()
     return *lists;
 }
 
-uint64_t structure_version = 1;
+// Of the changes since somebody last asked for them. A transform that bears this number is told
+// already, and so is all above it.
+uint64_t changes = 1;
 
 void TakeSeats(Component& component, unsigned calls, int order)
 {
@@ -63,13 +65,16 @@ void LeaveSeats(Component& component, unsigned calls, int order)
 
 } // namespace
 
-uint64_t StructureVersion()
+uint64_t Life::Structure(const Transform& top)
 {
-    return structure_version;
+    if (top.structure == changes)
+        ++changes;
+    return top.structure;
 }
-void StructureChanged()
+void Life::StructureChanged(Transform* at)
 {
-    ++structure_version;
+    for (; at && at->structure != changes; at = at->parent)
+        at->structure = changes;
 }
 
 void CallList::Add(Component& component)
@@ -114,18 +119,18 @@ SceneObject* Life::Make(std::string name, const Class& transform)
 }
 Component* Life::MakeComponent(SceneObject& object, const Class& type)
 {
-    StructureChanged();
     Object* made = type.make();
     auto* component = dynamic_cast<Component*>(made);
     auto* transform = dynamic_cast<Transform*>(made);
     component->state.type = &type;
-    component->state.ending = object.ending; // too late: it never comes to life
+    component->state.ending = object.ending != 0; // too late: it never comes to life
     component->object = &object;
     component->transform = object.transform;
     if (transform)
         TakePlaceOf(object, *transform);
     else
         object.components.push_back(component);
+    StructureChanged(component->transform.operator->());
     return component;
 }
 void Life::TakePlaceOf(SceneObject& object, Transform& transform)
@@ -133,6 +138,7 @@ void Life::TakePlaceOf(SceneObject& object, Transform& transform)
     Transform* old = object.transform ? object.transform.operator->() : nullptr;
     if (old) {
         transform.place = old->place;
+        transform.structure = old->structure;
         transform.parent = old->parent;
         transform.children = std::move(old->children);
         for (Transform* child : transform.children)
@@ -170,6 +176,21 @@ Scene* Life::SceneOf(const SceneObject& object)
         root = above;
     return root->scene;
 }
+void Life::EndRoots(Scene& scene)
+{
+    scene.leaving = true;
+    // Callbacks may turn children into roots. Who is ending already has called this from there.
+    for (size_t i = 0; i < scene.roots.size(); i++) {
+        Ref<SceneObject> root = scene.roots[i]->object;
+        if (root && root->scene == &scene)
+            EndObject(*root);
+    }
+}
+Scene* Life::SceneForRoot(const SceneObject& object)
+{
+    Scene* scene = SceneOf(object);
+    return scene && !scene->leaving ? scene : &SceneForNewRoots();
+}
 std::vector<Ref<SceneObject>> Life::Roots(const Scene& scene)
 {
     std::vector<Ref<SceneObject>> roots;
@@ -186,15 +207,23 @@ void Life::Link(SceneObject& object, Transform* parent, Scene* scene)
     Siblings(transform).push_back(&transform);
     transform.Touch();
     transform.moved = true;
-    StructureChanged();
+    StructureChanged(parent); // first, since the object itself may be told already
+    StructureChanged(&transform);
 }
 void Life::Unlink(SceneObject& object)
 {
     Transform& transform = *object.transform;
     if (!transform.parent && !object.scene)
         return;
-    StructureChanged();
-    std::erase(Siblings(transform), &transform);
+    StructureChanged(transform.parent);
+    if (transform.parent || !object.scene->leaving) {
+        // Those that end one after the other stand at either end.
+        auto& siblings = Siblings(transform);
+        auto first = siblings.begin(), last = siblings.end();
+        while (*first != &transform && *--last != &transform)
+            ++first;
+        siblings.erase(*first == &transform ? first : last);
+    }
     transform.parent = nullptr;
     object.scene = nullptr;
 }
@@ -237,7 +266,7 @@ void Life::Refresh(SceneObject& top)
             continue;
         object.active = active;
         object.live = live;
-        StructureChanged();
+        StructureChanged(transform);
         changed.insert(changed.end(), object.components.begin(), object.components.end());
         open.insert(open.end(), transform->children.rbegin(), transform->children.rend());
     }
@@ -258,7 +287,7 @@ void Life::Sync(Component& component)
     bool run = there() && state.enabled;
     if (run && !state.running) {
         state.running = true;
-        StructureChanged();
+        StructureChanged(component.transform.operator->());
         if (state.started) {
             TakeSeats(component, state.type->calls, state.type->order);
         } else if (!state.waiting && state.type->calls & (START | FIXED | FRAME | LATE | GUI)) {
@@ -278,7 +307,7 @@ void Life::Stop(Component& component)
     component.state.running = false;
     if (about_to_stop)
         about_to_stop(component);
-    StructureChanged();
+    StructureChanged(component.transform.operator->());
     LeaveSeats(component, component.state.type->calls, component.state.type->order);
     Guarded([&] { component.OnDisabled(); });
 }
@@ -287,6 +316,8 @@ void Life::EndObject(SceneObject& top)
 {
     if (top.ending)
         return;
+    static uint64_t runs = 0;
+    const uint64_t run = ++runs;
     // Callbacks may hang new objects into the tree that ends, so it is walked until nothing is new.
     std::vector<SceneObject*> ended;
     for (;;) {
@@ -295,7 +326,7 @@ void Life::EndObject(SceneObject& top)
         for (SceneObject* object : Subtree(top, true)) {
             if (object->ending)
                 continue;
-            object->ending = true;
+            object->ending = run;
             fresh.push_back(object);
             components.insert(components.end(), object->components.begin(),
                               object->components.end());
@@ -316,7 +347,10 @@ void Life::EndObject(SceneObject& top)
             if (component->state.created)
                 Guarded([&] { component->OnDestroyed(); });
     }
-    Unlink(top);
+    // Its own parent stays, and so does one that an outer DestroyNow is still ending.
+    for (SceneObject* object : ended)
+        if (SceneObject* parent = object->ParentOrNull(); !parent || parent->ending != run)
+            Unlink(*object);
     for (SceneObject* object : ended) {
         for (Component* component : object->components)
             Kill(*component);
@@ -337,7 +371,8 @@ void Life::EndComponent(Component& component)
         StopTasksOf(component);
     if (component.state.created)
         Guarded([&] { component.OnDestroyed(); });
-    StructureChanged();
+    if (object.transform) // a callback may have ended the object
+        StructureChanged(object.transform.operator->());
     std::erase(object.components, &component);
     Kill(component);
 }
@@ -374,6 +409,7 @@ void Life::DestroyMarked()
     for (size_t i = 0; i < lists.dead.size(); i++) // destructors may end more
         delete lists.dead[i];
     lists.dead.clear();
+    FreeUnloadedScenes();
 }
 void Life::DestroyAll()
 {

@@ -19,8 +19,14 @@ struct Life {
     static void Sync(Component& component); // runs the callbacks that its flags ask for
 
     static std::vector<Ref<SceneObject>> Roots(const Scene& scene);
+    static void EndRoots(Scene& scene); // for good
     static std::vector<Transform*>& Siblings(const Transform& transform);
-    static Scene* SceneOf(const SceneObject& object); // of its root
+    static Scene* SceneOf(const SceneObject& object);      // of its root
+    static Scene* SceneForRoot(const SceneObject& object); // where it goes without a parent
+    // Rises whenever objects or components come, go, move or are switched on or off in the tree
+    // below this transform: how lists that are kept beside the tree know that they are old.
+    static uint64_t Structure(const Transform& top);
+    static void StructureChanged(Transform* at);
     static bool IsLive(const SceneObject& object) { return object.live; }
     static void SetLive(Scene& scene, bool live) { scene.live = live; }
 
@@ -63,12 +69,8 @@ private:
     static void TakePlaceOf(SceneObject& object, Transform& transform);
 };
 
-// Rises whenever objects or components come, go, move in the tree, or are switched on or off: how
-// lists that are kept beside the tree know that they are old.
-uint64_t StructureVersion();
-void StructureChanged();
-
 Scene& SceneForNewRoots();
+void FreeUnloadedScenes(); // when none of their objects is left in memory
 std::vector<Ref<SceneObject>> LastingRoots();
 
 // While it lives, objects without a parent go to this scene: of a builder that runs.

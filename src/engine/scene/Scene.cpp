@@ -12,7 +12,8 @@ struct State {
     std::map<std::string, std::function<void(Scene&)>, std::less<>> builders;
     std::set<std::string> arrived; // those of them that came as data
     std::vector<std::unique_ptr<Scene>> scenes;
-    Scene lasting; // outside the list
+    Scene lasting;                                // outside the list
+    std::vector<std::unique_ptr<Scene>> unloaded; // objects that are ending may still stand there
     Scene* active = nullptr;
     std::vector<Scene*> building; // the innermost builder that runs comes last
     std::string pending;          // what Load asked for
@@ -50,6 +51,10 @@ Scene& SceneForNewRoots()
     if (!state.active)
         state.active = state.scenes.empty() ? &AddEmpty("") : state.scenes.front().get();
     return *state.active;
+}
+void FreeUnloadedScenes()
+{
+    TheState().unloaded.clear();
 }
 Building::Building(Scene& scene)
 {
@@ -177,9 +182,8 @@ void Scenes::Unload(Scene& scene)
     state.scenes.erase(found);
     if (state.active == &scene)
         state.active = nullptr;
-    for (auto roots = scene.Roots(); !roots.empty(); roots = scene.Roots())
-        for (auto& root : roots)
-            DestroyNow(root);
+    state.unloaded.push_back(std::move(ending));
+    inner::Life::EndRoots(scene);
 }
 void Scenes::MakeLasting(Ref<SceneObject> root)
 {

@@ -81,6 +81,7 @@ private:
     mutable uint64_t parent_version = 0; // that the world matrix was made from
     mutable bool moved = true, inverted = false;
     bool noted = false; // for TakeMoved
+    uint64_t structure = 0;
 };
 class SceneObject : public Object {
 public:
@@ -152,7 +153,7 @@ private:
     Scene* scene = nullptr;             // of a root; none for others
     bool active_self = true, active = true;
     bool live = false;   // false in templates and while a builder runs: no callbacks
-    bool ending = false; // DestroyNow works on it
+    uint64_t ending = 0; // the number of the DestroyNow that works on it
 };
 template <class T>
 std::vector<Ref<T>> FindAll(bool inactive)
@@ -170,7 +171,8 @@ struct Scene {
 private:
     friend struct inner::Life;
     std::vector<Transform*> roots;
-    bool live = true; // false while its builder runs
+    bool live = true;     // false while its builder runs
+    bool leaving = false; // Unload works on it, or is done; its roots stay listed
 };
 struct Scenes { // scenes are builder functions in content/, under their names
     static void Load(std::string name);           // replaces all others at the next step 1

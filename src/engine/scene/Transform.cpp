@@ -247,7 +247,7 @@ void Transform::SetParent(Ref<Transform> new_parent, Keep keep)
         }
         place = {Vector3(matrix[3]), rotation, ScaleOf(matrix, rotation)};
     }
-    inner::Life::Place(*object, above, above ? nullptr : inner::Life::SceneOf(*object));
+    inner::Life::Place(*object, above, above ? nullptr : inner::Life::SceneForRoot(*object));
 }
 int Transform::ChildCount() const
 {
@@ -285,7 +285,7 @@ void Transform::SetSiblingIndex(int i)
     std::erase(siblings, this);
     size_t place = i < 0 ? siblings.size() : std::min(size_t(i), siblings.size());
     siblings.insert(siblings.begin() + ptrdiff_t(place), this);
-    inner::StructureChanged();
+    inner::Life::StructureChanged(parent);
 }
 bool Transform::IsUnder(Ref<Transform> ancestor) const
 {

@@ -90,11 +90,16 @@ void CanvasPainter::Visit(Transform& transform, int parent, Canvas* owner, std::
         Visit(*transform.Child(i), index, owner, old);
 }
 
+bool CanvasPainter::Changed() const
+{
+    return structure != inner::Life::Structure(*canvas.transform);
+}
+
 void CanvasPainter::Settle()
 {
-    if (structure == inner::StructureVersion())
+    uint64_t now = inner::Life::Structure(*canvas.transform);
+    if (std::exchange(structure, now) == now)
         return;
-    structure = inner::StructureVersion();
     std::vector<Item> old = std::move(items);
     items.clear();
     nodes.clear();
@@ -140,7 +145,7 @@ bool CanvasPainter::SizeToTexts()
             sized->SizeAlong(1);
             changed = true;
         }
-        if (structure != inner::StructureVersion())
+        if (Changed())
             Settle();
     }
     return changed;
@@ -156,7 +161,7 @@ bool CanvasPainter::Place()
         Node& node = nodes[i];
         if (node.rectangle)
             node.rectangle->TellResized();
-        if (structure != inner::StructureVersion())
+        if (Changed())
             return true;
         node.clip = node.inner_clip = -1;
         if (node.parent >= 0) {
@@ -220,7 +225,7 @@ void CanvasPainter::Update()
     for (int round = 0; round < 4; ++round) {
         Settle();
         changed |= Place();
-        if (structure == inner::StructureVersion())
+        if (!Changed())
             break;
     }
     for (Item& item : items)

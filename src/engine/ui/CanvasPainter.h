@@ -44,6 +44,7 @@ private:
         int clip = -1;
     };
 
+    bool Changed() const; // since Settle
     void Visit(Transform& transform, int parent, Canvas* owner, std::vector<Item>& old);
     bool SizeToTexts();
     bool Place();
@@ -53,7 +54,7 @@ private:
     bool ClipTo(const Clip& clip, std::vector<PaintVertex>& polygon) const;
 
     Canvas& canvas;
-    uint64_t structure = 0; // the count of changes in the tree when the lists were made
+    uint64_t structure = 0; // the version of the tree below when the lists were made
     std::vector<Node> nodes;
     std::vector<Item> items;
     std::vector<Clip> clips;

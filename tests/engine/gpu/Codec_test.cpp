@@ -156,6 +156,14 @@ TEST(Codec, RefusesWhatIsNoPicture)
     for (int at : {17, 21})
         promising[at] = 15;
     EXPECT_FALSE(DecodeImage(promising));
+    // 23,000 × 23,000 pixels in a few bytes: refused before any memory is taken for them.
+    auto large = jpeg;
+    auto head = std::ranges::search(large, std::array<uint8_t, 2>{0xff, 0xc0}).begin();
+    for (int at : {5, 7}) {
+        head[at] = 23000 >> 8;
+        head[at + 1] = 23000 & 255;
+    }
+    EXPECT_FALSE(DecodeImage(large));
     for (const auto& whole : {png, jpeg})
         for (size_t length : {size_t{0}, size_t{3}, size_t{10}, size_t{23}, whole.size() / 8})
             EXPECT_FALSE(DecodeImage(std::span(whole).first(length))) << length;

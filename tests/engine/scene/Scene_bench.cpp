@@ -45,6 +45,30 @@ void IdleFrame(benchmark::State& state)
 }
 BENCHMARK(IdleFrame)->Arg(100)->Arg(100'000);
 
+void EndSiblingsOneByOne(benchmark::State& state) // and the roots of a scene
+{
+    for (auto _ : state) {
+        state.PauseTiming();
+        auto root = SceneObject::Create("root");
+        for (int i = 0; i < state.range(0); i++)
+            SceneObject::Create("o", root->transform);
+        Scene& scene = Scenes::LoadAdditive("Roots");
+        Scenes::SetActive(scene);
+        for (int i = 0; i < state.range(0); i++)
+            SceneObject::Create("o");
+        state.ResumeTiming();
+        for (auto& child : root->transform->Children())
+            DestroyNow(child->object);
+        Scenes::Unload(scene);
+        state.PauseTiming();
+        DestroyNow(root);
+        Frame::Step(0);
+        state.ResumeTiming();
+    }
+}
+BENCHMARK(EndSiblingsOneByOne)->Arg(20'000)->Arg(80'000)->Unit(benchmark::kMillisecond);
+ENGINE_SCENE("Roots", [](Scene&) {})
+
 void MoveRootReadLeaf(benchmark::State& state)
 {
     auto root = SceneObject::Create("root");

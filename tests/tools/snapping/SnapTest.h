@@ -7,6 +7,7 @@
 
 #include <sys/socket.h>
 
+#include "Patience.h"
 #include "core/Offered.h"
 #include "core/StartupSteps.h"
 #include "engine/frame/Drive.h"
@@ -139,7 +140,7 @@ protected:
     }
     bool FramesUntil(const std::function<bool()>& holds)
     {
-        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10);
+        const auto end = std::chrono::steady_clock::now() + PATIENCE;
         while (!holds()) {
             if (std::chrono::steady_clock::now() > end)
                 return false;
