@@ -1,6 +1,5 @@
 // The context menu of the teleport tool.
 
-#include "core/NotYet.h"
 #include "core/Offered.h"
 #include "core/Options.h"
 #include "core/SceneLoader.h"
@@ -9,6 +8,7 @@
 #include "navigation/ScalerRotater.h"
 #include "navigation/T_Teleport.h"
 #include "navigation/Teleporting.h"
+#include "vrui/SettingsDialog.h"
 
 using namespace engine;
 
@@ -135,7 +135,7 @@ std::vector<PopupMenuItem> T_Teleport::ToolMenuCommands(Controller& ctrl)
         Item("scenes / position in space...",
              [ctrl = Ref(&ctrl)] {
                  if (ctrl)
-                     NotYet("the settings");
+                     SettingsDialog::Open(*ctrl, SettingsPage::Scenes);
              }),
         RallyLine(*this),
         Item::separator(),
@@ -154,5 +154,5 @@ void T_Teleport::_Turn(Controller& ctrl, int direction)
 
 void T_Teleport::ShowSettingsDialog(Controller& ctrl)
 {
-    NotYet("the settings");
+    SettingsDialog::Open(ctrl, SettingsPage::Rendering);
 }
