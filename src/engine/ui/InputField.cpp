@@ -75,10 +75,12 @@ int InputField::UnitAt(const Pointer& pointer) const
     while (line + 1 < where.lines.size() && at.y < where.lines[line].y)
         ++line;
     int unit = where.line_ends.empty() ? 0 : where.line_ends[line];
-    for (size_t i = where.letters.size(); i-- > 0;)
-        if (where.letters[i].y == where.lines[line].y &&
-            at.x < where.letters[i].x + where.letters[i].width / 2)
+    for (size_t i = where.letters.size(); i-- > 0;) {
+        const Rect& letter = where.letters[i];
+        const bool before = at.x < letter.x + letter.width / 2;
+        if (letter.y == where.lines[line].y && before == (letter.width >= 0))
             unit = where.units[i];
+    }
     return unit;
 }
 

@@ -1,8 +1,8 @@
 #include "engine/ui/Text.h"
 
+#include <map>
 #include <unordered_set>
 
-#include "engine/ui/Font.h"
 #include "engine/ui/Painting.h"
 #include "engine/ui/TextLayout.h"
 
@@ -34,28 +34,39 @@ LaidText LayOutIn(const Text& text, const Rect& area)
 void PaintLetters(Painting& into, const LaidText& laid, Ref<Material> material, Rect area,
                   Vector2 shares)
 {
-    PaintRun& run = into.Run(material, Font::Letters());
+    struct Painted {
+        GlyphShape shape;
+        float x, base;
+        const PlacedLetter* letter;
+    };
+    std::map<int, std::vector<Painted>> pages; // one run for each texture
     float top = area.y + area.height - (area.height - laid.size.y) * shares.y;
     for (const TextLine& line : laid.lines) {
         float left = area.x + std::nearbyint((area.width - line.width) * shares.x);
-        for (int i = 0; i < line.count; ++i) {
-            const PlacedLetter& letter = laid.letters[size_t(line.first + i)];
-            LetterShape shape = Font::Letter(letter.letter, letter.bold);
-            if (shape.area.width == 0)
-                continue;
-            float base = top - line.base;
-            Rect place{left + letter.x + shape.left * letter.size,
-                       base + shape.bottom * letter.size, shape.width * letter.size,
-                       shape.height * letter.size};
+        const PlacedLetter* letters = laid.letters.data() + line.first;
+        auto add = [&](Glyph glyph, const PlacedLetter& letter, float x, float y) {
+            GlyphShape shape = Font::Shape(glyph);
+            if (shape.area.width > 0)
+                pages[shape.page].push_back({shape, left + x, top - line.base + y, &letter});
+        };
+        for (const PlacedGlyph& glyph : line.glyphs)
+            add(glyph.glyph, letters[glyph.letter], glyph.x, glyph.y);
+        for (int i = 0; i < line.count && line.glyphs.empty(); ++i)
+            add(Font::Find(letters[i].letter, letters[i].bold), letters[i], letters[i].x, 0);
+    }
+    for (const auto& [page, glyphs] : pages) {
+        PaintRun& run = into.Run(material, Font::Letters(page));
+        for (const auto& [shape, x, base, letter] : glyphs) {
+            Rect place{x + shape.left * letter->size, base + shape.bottom * letter->size,
+                       shape.width * letter->size, shape.height * letter->size};
             uint32_t first = uint32_t(run.vertices.size());
-            into.AddQuad(run, place, shape.area, letter.color);
-            if (letter.italic)
+            into.AddQuad(run, place, shape.area, letter->color);
+            if (letter->italic)
                 for (uint32_t corner = first; corner < first + 4; ++corner)
                     run.vertices[corner].position.x +=
                         (run.vertices[corner].position.y - base) * 0.2f;
         }
     }
-    Font::Letters(); // takes in the letters that were new
 }
 
 Vector2 Text::Preferred(Vector2 within) const
@@ -79,12 +90,10 @@ Text::Laid Text::Where() const
         where.line_ends.push_back(line.end_unit);
         for (int i = 0; i < line.count; ++i) {
             const PlacedLetter& letter = laid.letters[size_t(line.first + i)];
-            float next =
-                i + 1 < line.count
-                    ? laid.letters[size_t(line.first + i + 1)].x
-                    : letter.x + std::nearbyint(Font::LetterAdvance(letter.letter, letter.bold) *
-                                                letter.size);
-            where.letters.push_back({left + letter.x, place.y, next - letter.x, place.height});
+            Rect box{left + letter.x, place.y, letter.width, place.height};
+            if (letter.to_left)
+                box = {box.x + box.width, box.y, -box.width, box.height};
+            where.letters.push_back(box);
             where.units.push_back(letter.unit);
         }
     }
@@ -168,8 +177,12 @@ void TextMesh::Build()
     into.vertices.clear();
     into.colors.clear();
     into.uv.clear();
-    into.sub_meshes.assign(1, {});
+    into.sub_meshes.clear();
     for (const PaintRun& run : painting.runs) {
+        const uint32_t first = uint32_t(into.vertices.size());
+        auto& indices = into.sub_meshes.emplace_back().indices;
+        for (uint32_t index : run.indices)
+            indices.push_back(first + index);
         for (const PaintVertex& vertex : run.vertices) {
             into.vertices.push_back(vertex.position);
             into.uv.push_back(vertex.uv);
@@ -179,7 +192,6 @@ void TextMesh::Build()
             into.colors.push_back({byte(vertex.color.r), byte(vertex.color.g), byte(vertex.color.b),
                                    byte(vertex.color.a)});
         }
-        into.sub_meshes[0].indices = run.indices;
     }
     into.ComputeBounds();
     into.Changed();
@@ -187,10 +199,15 @@ void TextMesh::Build()
     if (!holder)
         holder = object->Add<MeshHolder>();
     holder->mesh = mesh.Get();
-    if (auto renderer = object->Get<Renderer>()) {
+    auto renderer = object->Get<Renderer>();
+    if (!renderer || renderer->materials.empty())
+        return;
+    const auto material = renderer->materials.front();
+    renderer->materials.assign(std::max<size_t>(painting.runs.size(), 1), material);
+    for (size_t i = 0; i < painting.runs.size(); ++i) {
         Properties block;
-        block.Set("_MainTex", Font::Letters());
-        renderer->SetBlock(block);
+        block.Set("_MainTex", painting.runs[i].texture);
+        renderer->SetBlock(block, int(i));
     }
 }
 

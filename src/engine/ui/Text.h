@@ -39,8 +39,9 @@ public:
     // The letters as they are painted, in the units and from the pivot of the rectangle: where
     // carets and selections stand.
     struct Laid {
-        std::vector<Rect> letters;  // pen position and line of each
-        std::vector<int> units;     // where it stands in the text, in UTF-16 units
+        std::vector<Rect>
+            letters;            // pen position and line; less than 0 wide where it runs to the left
+        std::vector<int> units; // where it stands in the text, in UTF-16 units
         std::vector<Rect> lines;    // one at least
         std::vector<int> line_ends; // the unit behind the last one shown in the line
     };

@@ -2,7 +2,7 @@
 
 #include <charconv>
 
-#include "engine/ui/Font.h"
+#include "engine/ui/TextShape.h"
 
 namespace engine {
 namespace {
@@ -175,7 +175,20 @@ private:
 
 float AdvanceOf(const PlacedLetter& letter)
 {
-    return std::nearbyint(Font::LetterAdvance(letter.letter, letter.bold) * letter.size);
+    return std::nearbyint(Font::Advance(Font::Find(letter.letter, letter.bold)) * letter.size);
+}
+
+// Chinese and Japanese put no blanks between words, so their lines end after any letter, but not
+// before a mark that closes something.
+bool StandsAlone(char32_t letter)
+{
+    return (letter >= 0x2e80 && letter <= 0xa4cf) || (letter >= 0xf900 && letter <= 0xfaff) ||
+           (letter >= 0x20000 && letter <= 0x3ffff);
+}
+bool Closes(char32_t letter)
+{
+    constexpr std::u32string_view CLOSING = U"、。〉》」』】〕！），．：；？ー";
+    return CLOSING.find(letter) != CLOSING.npos;
 }
 
 class Breaker {
@@ -194,11 +207,15 @@ public:
                 EndLine(laid.letters.size(), letter.unit);
                 if (top >= height)
                     return Finish();
+                reading = Reading::Unknown;
                 StartLine(reader.Unit());
                 continue;
             }
             float advance =
                 letter.letter == '\t' ? AdvanceOf({' ', 0, letter.size}) * 4 : AdvanceOf(letter);
+            if (alone && !Closes(letter.letter))
+                break_after = laid.letters.size();
+            alone = StandsAlone(letter.letter);
             bool blank = letter.letter == ' ' || letter.letter == '\t' || letter.letter == 0x200b;
             if (width > 0 && !blank && pen + advance > width && laid.letters.size() > first) {
                 size_t cut = break_after > first ? break_after : laid.letters.size();
@@ -211,7 +228,7 @@ public:
                     return Finish();
                 StartLine(cut_unit);
                 for (auto& moved : carried)
-                    Place(moved, AdvanceOf(moved));
+                    Place(moved, moved.width);
             }
             Place(letter, advance);
             if (blank)
@@ -228,13 +245,16 @@ private:
         first = break_after = laid.letters.size();
         pen = 0;
         line_size = 0;
+        needs_shaping = alone = false;
         line = {};
         line.unit = unit;
     }
     void Place(PlacedLetter letter, float advance)
     {
         letter.x = pen;
+        letter.width = advance;
         pen += advance;
+        needs_shaping |= NeedsShaping(letter.letter);
         line_size = std::max(line_size, letter.size);
         laid.letters.push_back(letter);
     }
@@ -248,11 +268,13 @@ private:
         line.height = std::ceil(line_size * Font::LINE_HEIGHT);
         line.base = top + std::nearbyint(line_size * Font::ASCENT);
         line.end_unit = end_unit;
-        for (size_t i = first; i < end; ++i)
-            if (laid.letters[i].letter != ' ')
-                line.width = laid.letters[i].x + AdvanceOf(laid.letters[i]);
-        // Blanks before a line break of the text itself are part of it, those at a soft break
-        // aren't.
+        while (end > first && laid.letters[end - 1].letter == ' ')
+            --end; // these don't count
+        std::span shown(laid.letters.data() + first, end - first);
+        if (needs_shaping)
+            line.width = ShapeLine(shown, reading, line.glyphs);
+        else if (!shown.empty())
+            line.width = shown.back().x + shown.back().width;
         top += line.height;
         laid.size.x = std::max(laid.size.x, line.width);
         laid.lines.push_back(line);
@@ -262,6 +284,8 @@ private:
     const TextStyle& style;
     float width, pen = 0, top = 0, line_size = 0;
     size_t first = 0, break_after = 0;
+    bool needs_shaping = false, alone = false;
+    Reading reading = Reading::Unknown;
     TextLine line;
 };
 
@@ -283,8 +307,8 @@ Vector2 Measure(std::string_view text, const TextStyle& style, float width)
 
 int Advance(char32_t letter, int size)
 {
-    return Font::Has(letter) ? int(std::nearbyint(Font::LetterAdvance(letter, false) * float(size)))
-                             : 0;
+    const Glyph glyph = Font::Find(letter, false);
+    return glyph.index ? int(std::nearbyint(Font::Advance(glyph) * float(size))) : 0;
 }
 
 } // namespace engine

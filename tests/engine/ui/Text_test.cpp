@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
 #include "Hand.h"
+#include "engine/platform/Text.h"
+#include "engine/ui/Painting.h"
 #include "engine/ui/TextLayout.h"
 
 using namespace engine;
@@ -64,4 +66,48 @@ TEST(Text, CountsLettersThatTheFontLacks)
     EXPECT_EQ(Advance(0x10ffff, 14), 0);
     EXPECT_EQ(Advance('m', 100), 97);
     EXPECT_GT(Measure("\xff\xfe", {}).x, 0); // bad bytes show, and end nothing
+}
+
+TEST(Text, ShowsMoreLettersThanOneTextureHolds)
+{
+    auto text = SceneObject::Create("text")->Add<TextMesh>();
+    text->object->Add<MeshRenderer>()->materials = {CanvasMaterials::Letters()};
+    for (char32_t letter = 0x100; letter < 0x300; ++letter)
+        AppendLetter(text->text, letter);
+    for (char32_t letter = 0x370; letter < 0x530; ++letter)
+        AppendLetter(text->text, letter);
+    auto camera = SceneObject::Create("camera")->Add<Camera>();
+    Frame::Step(0);
+    const Mesh& mesh = *text->object->Get<MeshHolder>()->mesh;
+    EXPECT_EQ(mesh.vertices.size(), 4u * (0x200 + 0x1c0));
+    EXPECT_GT(mesh.sub_meshes.size(), 1u);
+    EXPECT_EQ(text->object->Get<Renderer>()->materials.size(), mesh.sub_meshes.size());
+    DestroyNow(text->object);
+    DestroyNow(camera->object);
+}
+
+TEST(Text, RunsAsItsScriptDoes)
+{
+    // Letters by the place of their left ends; the last ones are alef and lam, which share a glyph.
+    struct Case {
+        const char* text;
+        std::vector<int> order;
+        size_t glyphs; // 0: one for each letter
+    } cases[] = {{"ab", {0, 1}, 0},
+                 {"שלום", {3, 2, 1, 0}, 4},
+                 {"a שלום b", {0, 1, 5, 4, 3, 2, 6, 7}, 8},
+                 {"שלום 12", {5, 6, 4, 3, 2, 1, 0}, 7},
+                 {"لا", {1, 0}, 1}};
+    for (auto& c : cases) {
+        auto laid = LayOut(c.text, {}, {}, 0);
+        std::vector<int> order(laid.letters.size());
+        std::iota(order.begin(), order.end(), 0);
+        std::stable_sort(order.begin(), order.end(),
+                         [&](int a, int b) { return laid.letters[a].x < laid.letters[b].x; });
+        EXPECT_EQ(order, c.order) << c.text;
+        EXPECT_EQ(laid.lines.at(0).glyphs.size(), c.glyphs) << c.text;
+    }
+    // Joined, each letter takes another form than alone.
+    auto word = LayOut("بيت", {}, {}, 0), alone = LayOut("ب", {}, {}, 0);
+    EXPECT_NE(word.lines.at(0).glyphs.back().glyph, alone.lines.at(0).glyphs.at(0).glyph);
 }
