@@ -17,24 +17,6 @@ namespace {
 
 RunState<int> _last_id; // of the feedback asked for last
 
-// The groups from the outermost one down to `group`, each with the definition around it. None: a
-// definition on the way has no id on the desktop.
-std::optional<std::vector<int>> PathOnDesktop(std::shared_ptr<GroupGeometry> group)
-{
-    std::vector<int> cgids;
-    for (auto parent = group->Parent(); parent && !group->gdef->cdef->is_component_instance;
-         parent = group->Parent()) {
-        const auto around = parent->gdef->cdef->cdef_id;
-        if (!around)
-            return std::nullopt;
-        cgids.push_back(group->gdef->group_id);
-        cgids.push_back(*around);
-        group = parent;
-    }
-    std::reverse(cgids.begin(), cgids.end());
-    return cgids;
-}
-
 } // namespace
 
 bool ExecuteOp::CanExecuteOperations()
@@ -59,6 +41,25 @@ RecordList ExecuteOp::SaveOldSelectionOps(const NativeTransform& nat)
     return records;
 }
 
+std::shared_ptr<ExecuteOp::KSetCtx> ExecuteOp::EditingContext(std::shared_ptr<GroupGeometry> group)
+{
+    auto context = NewRecord<KSetCtx>();
+    if (!group || !group->gdef->cdef->cdef_id)
+        return nullptr;
+    context->cdef_id = *group->gdef->cdef->cdef_id;
+    for (auto parent = group->Parent(); parent && !group->gdef->cdef->is_component_instance;
+         parent = group->Parent()) {
+        const auto around = parent->gdef->cdef->cdef_id;
+        if (!around)
+            return nullptr;
+        context->cgids.push_back(group->gdef->group_id);
+        context->cgids.push_back(*around);
+        group = parent;
+    }
+    std::reverse(context->cgids.begin(), context->cgids.end());
+    return context;
+}
+
 void ExecuteOp::ExecuteOperations(const NativeTransform& nat, RecordList descriptions,
                                   BlinkSelected blink_selected, std::optional<Color> use_color)
 {
@@ -73,17 +74,12 @@ void ExecuteOp::ExecuteOperations(const NativeTransform& nat, RecordList descrip
             descriptions.insert(descriptions.begin(), picks.begin(), picks.end());
         }
         if (hub->CouldOpenGroupsNatively()) {
-            auto owner = nat.owner.lock();
-            const auto cdef_id = owner ? owner->gdef->cdef->cdef_id : std::nullopt;
-            auto path = owner ? PathOnDesktop(owner) : std::nullopt;
-            if (!cdef_id || !path) {
+            auto context = EditingContext(nat.owner.lock());
+            if (!context) {
                 NetworkConn::SetErrorTextOnController("No\nEdits");
                 return;
             }
-            auto context = NewRecord<KSetCtx>();
-            context->cdef_id = *cdef_id;
             context->client = hub->NativeGroupClientId();
-            context->cgids = std::move(*path);
             descriptions.insert(descriptions.begin(), context);
         }
     }

@@ -46,6 +46,9 @@ public:
                                   std::optional<engine::Color> use_color = {});
     // Picks what is selected now, for the desktop to remember.
     static RecordList SaveOldSelectionOps(const NativeTransform& nat);
+    // Names the opened group for an edit in it. None: it, or one around it, has no id on the
+    // desktop.
+    static std::shared_ptr<KSetCtx> EditingContext(std::shared_ptr<GroupGeometry> group);
     // Of the opened group. The first one waits for the geometry's lock.
     static NativeTransform GetNativeGroupTransform();
     static NativeTransform GetNativeGroupTransform(const Geometry::ReadAccess& read_access);

@@ -12,4 +12,5 @@ public:
     virtual void ExecuteOperations(const RecordList& operations) = 0;
     // Queues a save; false: there is nothing new to save.
     virtual bool IssueAutoSave() = 0;
+    virtual void FileWasDeleted() {} // saves that wait don't run any more
 };

@@ -173,6 +173,8 @@ void NetworkConn::CmdClearModel(const std::shared_ptr<LocalThreadConnection>& fr
     if (auto navigation = Offered<INavigationSide>())
         navigation->ClearAllTeleports();
     model->SavePositionInExistingModel();
+    if (standalone_handler)
+        standalone_handler->IssueAutoSave(); // runs before the old geometry's thread ends
     standalone_handler = nullptr;
     sketchup_version = begun.sketchup_version;
     ruby_version = begun.ruby_version;
@@ -274,6 +276,14 @@ void NetworkConn::UpdateEnded(std::shared_ptr<Geometry> geometry,
     }
     if (*source->conn.Get() == local_conn || !*source->conn.Get())
         ModelIsNowLoaded(orient_anim_only);
+}
+
+void NetworkConn::LocalEditApplied(const std::shared_ptr<Geometry>& geometry)
+{
+    if (!geometry || model->geometry != geometry)
+        return;
+    model_is_updating = true;
+    UpdateEnded(geometry, model_source, false);
 }
 
 void NetworkConn::ModelIsNowLoaded(bool orient_anim_only)

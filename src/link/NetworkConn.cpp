@@ -199,6 +199,13 @@ bool NetworkConn::CheckRubyVersion(int64_t req_ruby_version, const std::string& 
 
 // --- Sending
 
+void NetworkConn::SetStandaloneHandler(std::shared_ptr<IStandaloneHandler> handler)
+{
+    if (!handler && standalone_handler)
+        standalone_handler->FileWasDeleted();
+    standalone_handler = std::move(handler);
+}
+
 bool NetworkConn::ExecuteOperations(const RecordList& descriptions, bool report_errors)
 {
     if (descriptions.empty())

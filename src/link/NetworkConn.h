@@ -98,10 +98,9 @@ public:
     void LoadRemoteModel(const std::string& url, std::optional<std::string> base_url = {},
                          const std::string& model_name = {});
     std::string cloud_base_url;
-    void SetStandaloneHandler(std::shared_ptr<IStandaloneHandler> handler) // until the next model
-    {
-        standalone_handler = std::move(handler);
-    }
+    // Until the next model. None: the person has deleted the open file, and nothing may write it
+    // again.
+    void SetStandaloneHandler(std::shared_ptr<IStandaloneHandler> handler);
 
     // --- records ---
     void ProcessIncomingLocalCommand(const std::shared_ptr<LocalThreadConnection>& local_conn,
@@ -133,6 +132,8 @@ public:
     void CmdClearModel(const std::shared_ptr<LocalThreadConnection>& local_conn, NewModel begun,
                        bool is_standalone);
     void CmdCancelWait(int command_id); // an edit is done; 0: all are
+    // The headset's own engine has changed this model: whatever shows or searches it must follow.
+    void LocalEditApplied(const std::shared_ptr<Geometry>& geometry);
     void HideRestOfModelSettingChanged();
     void ChangeVisibleLayers();
 

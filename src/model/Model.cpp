@@ -10,12 +10,11 @@
 #include "geometry/GeomBkgndThread.h"
 #include "geometry/Geometry.h"
 #include "geometry/ILoadingScreen.h"
+#include "geometry/ILocalEngine.h"
 #include "geometry/IModelFeed.h"
 #include "geometry/NativeTransform.h"
 #include "model/IModelWatcher.h"
 #include "render/Materials.h"
-#include "render/SkyboxPicker.h"
-#include "render/TableauChanger.h"
 #include "render/VSM_Quorvane.h"
 #include "render/ZozeRevezu.h"
 
@@ -94,6 +93,10 @@ void Model::SetupEmptyModel(std::vector<Vector3d> min_max, float new_initial_sca
     if (geometry)
         geometry->Dispose();
     geometry = Geometry::Create(huge_sketch->Feed(), materials->default_material, tutorial);
+    local_filename.clear();
+    if (is_standalone)
+        if (auto engine = Offered<ILocalEngine>())
+            geometry->cgeometry = engine->NewState(geometry);
     Geometry::SetCurrent(geometry);
     geometry->UpdateEdgeStyle();
     huge_sketch->SetPseudoOpaqueAlpha(
@@ -109,8 +112,6 @@ void Model::SetupEmptyModel(std::vector<Vector3d> min_max, float new_initial_sca
             return;
         if (model->initial_scale == 0) {
             model->SetOriginalScale(min_max[0], min_max[1]);
-            if (!SkyboxPicker::AlwaysHideWarehouse())
-                TableauChanger::UpdateTableau(TableauChanger::Warehouse);
             return;
         }
         const float scale = model->initial_scale;

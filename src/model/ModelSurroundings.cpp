@@ -9,6 +9,7 @@
 #include "model/IModelWatcher.h"
 #include "model/INavigationSide.h"
 #include "model/Model.h"
+#include "model/NotYet.h"
 #include "render/SkyboxPicker.h"
 #include "render/TableauChanger.h"
 #include "render/VSM_Quorvane.h"
@@ -183,6 +184,8 @@ void Model::WarehouseDisappearsIfHighlyOutOfBounds()
         return;
     if (auto navigation = Offered<INavigationSide>())
         navigation->TeleportOutOfWarehouse(FADEOUT_TIME);
+    else
+        LeaveWarehouseWithoutFading(*this, FADEOUT_TIME);
 }
 
 void Model::ChangeHoleInGround()

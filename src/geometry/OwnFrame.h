@@ -1,0 +1,18 @@
+#pragma once
+// The content of a definition in its own frame. While a group is open natively, its definitions
+// stand in the model's coordinates; files and comparisons want them as they are when it is closed.
+
+#include <utility>
+#include <vector>
+
+#include "geometry/ComponentDefinition.h"
+
+struct OwnFrame {
+    FaceEdgeList fedefs;
+    std::vector<std::shared_ptr<TextDefinition>> texts;
+    std::vector<std::pair<int, Matrix4x4d>> placements; // by group id
+
+    // On the geometry thread, or under the read lock. The definition stays as it is: what would
+    // have to move comes as a copy.
+    explicit OwnFrame(const ComponentDefinition& cdef);
+};
