@@ -15,6 +15,8 @@
 #include "geometry/NativeTransform.h"
 #include "model/IModelWatcher.h"
 #include "render/Materials.h"
+#include "render/SkyboxPicker.h"
+#include "render/TableauChanger.h"
 #include "render/VSM_Quorvane.h"
 #include "render/ZozeRevezu.h"
 
@@ -112,6 +114,8 @@ void Model::SetupEmptyModel(std::vector<Vector3d> min_max, float new_initial_sca
             return;
         if (model->initial_scale == 0) {
             model->SetOriginalScale(min_max[0], min_max[1]);
+            if (!SkyboxPicker::AlwaysHideWarehouse())
+                TableauChanger::UpdateTableau(TableauChanger::Warehouse);
             return;
         }
         const float scale = model->initial_scale;

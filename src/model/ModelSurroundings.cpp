@@ -9,7 +9,6 @@
 #include "model/IModelWatcher.h"
 #include "model/INavigationSide.h"
 #include "model/Model.h"
-#include "model/NotYet.h"
 #include "render/SkyboxPicker.h"
 #include "render/TableauChanger.h"
 #include "render/VSM_Quorvane.h"
@@ -184,8 +183,6 @@ void Model::WarehouseDisappearsIfHighlyOutOfBounds()
         return;
     if (auto navigation = Offered<INavigationSide>())
         navigation->TeleportOutOfWarehouse(FADEOUT_TIME);
-    else
-        LeaveWarehouseWithoutFading(*this, FADEOUT_TIME);
 }
 
 void Model::ChangeHoleInGround()

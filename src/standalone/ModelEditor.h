@@ -30,11 +30,15 @@ public:
     void
     Th_ChangeCurrentNativeOpenedGroup(const std::shared_ptr<GroupGeometry>& new_ggeom) override;
     IdentityToken Th_SwapStateMarker(IdentityToken new_marker) override;
+    // Of the opened group, if there is one: its own frame. Else of the model.
+    Matrix4x4d Th_SwapAxes(const Matrix4x4d& matrix) final;
 
     // Which state the content is in, and which one its file has. Equal: there is nothing to save.
     std::atomic<IdentityToken> state_marker, saved_state_marker;
 
 protected:
+    virtual Matrix4x4d Th_SwapModelAxes(const Matrix4x4d& matrix) = 0; // returns those before
+
     static constexpr size_t AT_MOST_UNDO_STEPS = 100;
 
     // Set on the main thread before the first edit. The model owns it.

@@ -17,10 +17,12 @@
 #include <string_view>
 #include <vector>
 
+#include "link/ExecuteOp.h"
+#include "standalone/C_Group.h"
 #include "standalone/ContentEdit.h"
 #include "standalone/EditFailures.h"
 #include "standalone/NativeTransformEdit.h"
-#include "wire/KBase.h"
+#include "wire/KApplyGeometry.h"
 
 class OpEditor {
 public:
@@ -69,8 +71,17 @@ public:
         });
     }
 
+    // ── For the engine's own rows ──
+
+    void SetContext(const ExecuteOp::KSetCtx& context); // copies of what is placed elsewhere, too
+    void Apply(const KApplyGeometry& apply);
+    void UndoRedo(int delta); // steps; below 0 undoes
+
 private:
     void DispatchAndExecute(const KBase& cmd);
+    void SetTarget(CDefRef cdef);
+    void Commit(const std::string& name, const SubTransactionRef& t,
+                const std::function<void()>& select);
 
     const RecordList descriptions;
     IOpEditorCallback& callback;
@@ -80,8 +91,6 @@ private:
     std::shared_ptr<BaseContentEdit> _cedit; // none: no record has needed one
     OtherContentEdits _other_cedits;
     SubTransactionRef ksetctx_transaction_head; // private copies of shared definitions
-
-    friend struct EngineOps;
 };
 
 // The rows of records that run a C_… command, with all simple commands.

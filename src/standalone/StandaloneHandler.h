@@ -52,11 +52,11 @@ public:
     void Th_Select(std::vector<FaceRef> fdefs, std::vector<SymEdge> edges,
                    std::vector<GroupRef> gdefs) override;
     std::shared_ptr<SourceMaterial> Th_GetSourceMaterial(const std::string& name) override;
-    Matrix4x4d Th_SwapAxes(const Matrix4x4d& matrix) override;
     NoteUpdates Th_ApplyNotes(const NoteUpdates& updates) override;
     void Th_ModelChanged() override;
 
 private:
+    Matrix4x4d Th_SwapModelAxes(const Matrix4x4d& matrix) override;
     void Th_SaveFile(const std::string& filename, bool auto_save,
                      const std::function<void()>& save_completed);
 

@@ -1,0 +1,243 @@
+#include "standalone/OpEditor.h"
+
+#include <boost/core/demangle.hpp>
+
+#include "engine/frame/Log.h"
+#include "engine/platform/Text.h"
+#include "link/NetworkConn.h"
+
+OpEditor::OpEditor(RecordList descriptions, IOpEditorCallback& callback,
+                   std::shared_ptr<SourceMaterial> default_material)
+    : descriptions(std::move(descriptions)), callback(callback),
+      default_material(std::move(default_material))
+{
+}
+
+OpEditor::~OpEditor() = default;
+
+// ── Running the list ──
+
+// "Type: what it says"
+static std::string Describe(const std::exception& error)
+{
+    return boost::core::demangle(typeid(error).name()) + ": " + error.what();
+}
+
+static void ShowBox(std::string title, bool is_red, const std::string& text)
+{
+    MessageBoxRequest box;
+    box.title = std::move(title);
+    box.is_red = is_red;
+    box.text = text;
+    NetworkConn::ShowMessageBox(std::move(box));
+}
+
+// What takes a whole page to say is of no use to the person.
+static std::string Shortened(const std::string& text)
+{
+    constexpr size_t LONG = 768, KEPT = 760;
+    const std::u16string units = engine::ToUtf16(text);
+    return units.size() < LONG ? text : engine::ToUtf8(units.substr(0, KEPT)) + "...";
+}
+
+void OpEditor::Th_Perform()
+{
+    try {
+        PerformLoop();
+    } catch (const BadInternalState& bad) {
+        Warn("operation canceled, got " + Describe(bad));
+    } catch (const MissingOperation& missing) {
+        ShowBox("Not implemented", false,
+                "This operation (" + Shortened(missing.what()) +
+                    ") is not available yet in the local file editor");
+    } catch (const std::exception& error) {
+        engine::Log::Exception();
+        ShowBox("Geometry error", true, Shortened(Describe(error)));
+    }
+}
+
+void OpEditor::PerformLoop()
+{
+    // The definition may have got a private copy since the list was submitted, so the target is
+    // chosen only now.
+    auto* context = descriptions.empty()
+                        ? nullptr
+                        : dynamic_cast<const ExecuteOp::KSetCtx*>(descriptions[0].get());
+    CDefRef target = context ? callback.Th_FindCDef(context->cdef_id) : nullptr;
+    SetTarget(target ? target : callback.Th_CurrentNativeOpenedGroup()->gdef->cdef);
+    for (auto& record : descriptions)
+        DispatchAndExecute(*record);
+}
+
+void OpEditor::SetTarget(CDefRef cdef)
+{
+    _cdef = std::move(cdef);
+    _nat1 = NativeTransformEdit(_cdef->native_transform.get());
+}
+
+static std::string CommandOf(const KBase& record)
+{
+    QCommand read;
+    engine::FromJson(record.ToJson(), read);
+    return read.cmd;
+}
+
+void OpEditor::DispatchAndExecute(const KBase& cmd)
+{
+    for (auto* rows : {&EngineRows(), &ModellingRows()})
+        for (auto& row : *rows)
+            if (row.try_execute(*this, cmd))
+                return;
+    throw MissingOperation(CommandOf(cmd));
+}
+
+// ── Working copies ──
+
+ContentEdit& OpEditor::CEdit()
+{
+    if (!_cedit)
+        _cedit = std::make_shared<ContentEdit>(_cdef, callback, default_material);
+    if (auto* whole = dynamic_cast<ContentEdit*>(_cedit.get()))
+        return *whole;
+    throw std::logic_error("geometry can't be changed after a material, a text or a note");
+}
+
+BaseContentEdit& OpEditor::BaseCEdit()
+{
+    if (!_cedit)
+        _cedit = std::make_shared<BaseContentEdit>(callback, default_material);
+    return *_cedit;
+}
+
+ContentEdit& OpEditor::GetCEditFor(const CDefRef& cdef1)
+{
+    if (cdef1 == _cdef)
+        return CEdit();
+    auto& other = _other_cedits[cdef1];
+    if (!other)
+        other = std::make_shared<ContentEdit>(cdef1, callback, default_material);
+    return *other;
+}
+
+void OpEditor::Warn(const std::string& msg) const
+{
+    callback.Th_Warning(msg);
+}
+
+// ── Which definition ──
+
+void OpEditor::SetContext(const ExecuteOp::KSetCtx& context)
+{
+    const auto& path = context.cgids; // definition, group, definition, group, …
+    if (path.size() < 2)
+        return;
+    // Definitions further down may have got copies since, so the groups lead the way.
+    CDefRef containing = callback.Th_FindCDef(path[0]), opened;
+    SubTransactionRef new_definitions, placement;
+    for (size_t i = 1; i < path.size(); i += 2) {
+        const GroupRef gdef = containing ? containing->Subgroup(path[i]) : nullptr;
+        if (!gdef)
+            throw BadInternalState("the opened group has gone");
+        opened = gdef->cdef;
+        if (new_definitions || !C_Group::ComponentDefinitionIsUnique(callback, *opened)) {
+            auto copy = C_Group::DuplicateComponentDefinition(*opened);
+            auto placed = ContentEdit::Replacement(*gdef);
+            placed->group_id = path[i];
+            placed->cdef = opened = copy;
+            if (placement)
+                containing->AddSubgroup(placed); // a copy itself, and not yet in the model
+            else
+                placement = std::make_shared<FacesEdgesTransaction>(
+                    containing, FaceEdgeList(), std::vector<int>(),
+                    FacesEdgesTransaction::GroupChanges{{path[i], placed}});
+            new_definitions =
+                std::move(new_definitions) +
+                std::make_shared<ReplaceComponentDefinitionTransaction>(nullptr, copy);
+        }
+        containing = opened;
+    }
+    SubTransaction::Assert(!_cedit, "_cedit != null in Execute(KSetCtx)");
+    ksetctx_transaction_head = std::move(new_definitions) + std::move(placement);
+    SetTarget(opened);
+}
+
+// ── The end of an edit ──
+
+void OpEditor::Apply(const KApplyGeometry& apply)
+{
+    auto t = std::exchange(ksetctx_transaction_head, nullptr);
+    const auto cedit = std::exchange(_cedit, nullptr);
+    const auto others = std::exchange(_other_cedits, {}); // its selection may name them
+    if (cedit)
+        t = std::move(t) + cedit->BuildTransaction(_cdef, others);
+    std::function<void()> select;
+    if (auto* whole = dynamic_cast<ContentEdit*>(cedit.get()); whole && apply.selected >= 1)
+        select = [&, whole] {
+            callback.Th_Select(whole->csel->Faces(), whole->csel->SymEdges(),
+                               whole->csel->Groups());
+        };
+    if (t)
+        Commit(apply.op_name, t, select);
+    else if (select)
+        select();
+}
+
+// Whatever fails on the way: model and history are as they were.
+void OpEditor::Commit(const std::string& name, const SubTransactionRef& t,
+                      const std::function<void()>& select)
+{
+    Transaction::Ref step;
+    std::vector<Transaction::Ref> undone; // the newest first
+    try {
+        step = Transaction::ApplyTransaction(name, t, IdentityToken::New(), callback);
+        while (auto next = callback.Th_PopTransaction(IOpEditorCallback::REDO))
+            undone.push_back(std::move(next));
+        callback.Th_ModelChanged();
+        if (select)
+            select();
+        callback.Th_PushTransaction(IOpEditorCallback::UNDO, step);
+    } catch (...) {
+        engine::Guarded([&] {
+            if (step)
+                step->ReApply(callback);
+        });
+        for (; !undone.empty(); undone.pop_back())
+            engine::Guarded(
+                [&] { callback.Th_PushTransaction(IOpEditorCallback::REDO, undone.back()); });
+        engine::Guarded([&] { callback.Th_ModelChanged(); });
+        throw;
+    }
+    for (auto& step : undone)
+        step->Cancel();
+}
+
+void OpEditor::UndoRedo(int delta)
+{
+    const auto from = delta < 0 ? IOpEditorCallback::UNDO : IOpEditorCallback::REDO,
+               to = delta < 0 ? IOpEditorCallback::REDO : IOpEditorCallback::UNDO;
+    struct TellAtTheEnd {
+        IOpEditorCallback& callback;
+        ~TellAtTheEnd()
+        {
+            engine::Guarded([this] { callback.Th_ModelChanged(); });
+        }
+    } tell{callback};
+    // A record may hold any number: the loop ends with the history.
+    for (long left = std::abs(long(delta)); left > 0; left--) {
+        auto step = callback.Th_PopTransaction(from);
+        if (!step)
+            return;
+        Transaction::Ref back;
+        try {
+            back = step->ReApply(callback);
+            callback.Th_PushTransaction(to, back);
+        } catch (...) {
+            engine::Guarded([&] {
+                if (back)
+                    back->ReApply(callback);
+            });
+            engine::Guarded([&] { callback.Th_PushTransaction(from, step); });
+            throw;
+        }
+    }
+}
