@@ -4,6 +4,7 @@ keywords H_ANIM_NO_BRANCH CUTPLANE_ENABLED
 default MPostProcessFixAlpha 0.5
 
 --common
+#include "Nearer.glsl"
 #include "ModelShared.glsl"
 #include "ModelFaces.glsl"
 

@@ -2,6 +2,7 @@
 keywords H_SHOW_EDGES H_HIGH_QUALITY H_ANIM_NO_BRANCH CUTPLANE_ENABLED
 
 --common
+#include "Nearer.glsl"
 #include "ModelShared.glsl"
 #include "ModelFaces.glsl"
 
@@ -21,7 +22,7 @@ void main()
 {
     cut_by_section_plane();
     Side side = this_side();
-    depth = vec4(gl_FragCoord.z, 0.0, 0.0, 1.0);
+    depth = vec4(e_depth, 0.0, 0.0, 1.0);
 #ifdef PASS_PASSTHROUGH_MAT
     // The first side shows the real room; both do when they are alike.
     uvec4 both = pairs[pair];

@@ -4,6 +4,7 @@ keywords H_SHOW_EDGES H_HIGH_QUALITY H_ANIM_NO_BRANCH CUTPLANE_ENABLED
 default MPostProcessFixAlpha 1
 
 --common
+#include "Nearer.glsl"
 #include "ModelShared.glsl"
 #include "ModelFaces.glsl"
 

@@ -2,6 +2,7 @@
 keywords H_EDGE_COLORS H_WITH_FADEOUT H_CHECK_FOR_DASHED CUTPLANE_ENABLED
 
 --common
+#include "Nearer.glsl"
 #include "ModelShared.glsl"
 #include "ModelLines.glsl"
 #ifndef H_CHECK_FOR_DASHED
@@ -32,7 +33,7 @@ void main()
         color = 1u;
 #endif
     vec3 world = (e_object_to_world * vec4(local, 1.0)).xyz;
-    gl_Position = line_on_top(e_view_projection * vec4(world, 1.0), world);
+    gl_Position = line_on_top(e_view_projection * vec4(world, 1.0));
 }
 --fragment
 #include "ModelLinesFragment.glsl"

@@ -3,6 +3,7 @@ keywords H_EDGE_COLORS H_WITH_FADEOUT CUTPLANE_ENABLED
 default MProfileEdgeExtraThickness 1
 
 --common
+#include "Nearer.glsl"
 #include "ModelShared.glsl"
 #include "ModelLines.glsl"
 
@@ -36,7 +37,7 @@ void main()
     local = (gl_VertexID & 1) == 0 ? v1 : v2;
     vec3 from = (e_object_to_world * vec4(v1, 1.0)).xyz, to = (e_object_to_world * vec4(v2, 1.0)).xyz;
     vec3 world = (gl_VertexID & 1) == 0 ? from : to;
-    gl_Position = line_on_top(e_view_projection * vec4(world, 1.0), world);
+    gl_Position = line_on_top(e_view_projection * vec4(world, 1.0));
     if (number >= 0)
         gl_Position = beside(gl_Position, from, to, number, MProfileEdgeExtraThickness);
 }

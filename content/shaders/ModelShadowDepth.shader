@@ -3,6 +3,7 @@
 keywords H_ANIM_NO_BRANCH CUTPLANE_ENABLED
 
 --common
+#include "Nearer.glsl"
 #include "ModelShared.glsl"
 #include "ModelFaces.glsl"
 
@@ -63,7 +64,7 @@ void main()
     if (MShadowForceDithering > 0.0 ? alpha < threshold() : alpha < 0.5)
         discard;
 #endif
-    result = vec4((gl_FragCoord.z - 0.5) * 128.0, 0.0, 0.0, 1.0);
+    result = vec4((e_depth - 0.5) * 128.0, 0.0, 0.0, 1.0);
 }
 
 pass WITHOUT_CLEAR_TEXELS

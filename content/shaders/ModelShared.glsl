@@ -1,5 +1,5 @@
 // What all shaders of the model agree on: where animated things are, how near two things in one plane
-// are, and what a section plane leaves.
+// are, and what a section plane leaves. Takes Nearer.glsl before it.
 
 layout(std140) uniform CBufZozeRevezu {
     vec4 shared_table[826];
@@ -19,23 +19,19 @@ vec3 animated(vec3 p, uint animation)
     return p;
 }
 
-// The larger the level, the nearer: faces have up to 28, lines more. One level is two steps of a depth
-// buffer with 24 bits.
+// The larger the level, the nearer: faces have up to 28, lines more.
 vec4 on_level(vec4 clip, float level)
 {
-    clip.z -= clip.w * level * 2.4e-7;
-    return clip;
+#ifndef E_REVERSED_DEPTH
+    clip.z -= clip.w * level * 2.4e-7; // two steps of a depth buffer with 24 bits
+#endif
+    return nearer(clip, level * 1e-5);
 }
 
-// Lines lie on slanted faces, whose depth changes within a pixel. So they come a little nearer, by a
-// part of their distance.
-vec4 line_on_top(vec4 clip, vec3 world)
+// Lines lie on slanted faces, whose depth changes within a pixel.
+vec4 line_on_top(vec4 clip)
 {
-    vec4 nearer = e_view_projection * vec4(mix(world, e_camera_position, 0.002), 1.0);
-    float depth = e_projection[3][3] == 0.0 ? nearer.z / nearer.w : clip.z / clip.w;
-    if (clip.w > 0.0 && nearer.w > 0.0)
-        clip.z = depth * clip.w;
-    return on_level(clip, 32.0);
+    return on_level(nearer(clip, 0.002), 32.0);
 }
 
 #ifdef CUTPLANE_ENABLED

@@ -5,6 +5,9 @@ default _Left 0.1 0.65 0.95 1
 default _Right 0.98 0.55 0.1 1
 default _Other 0.45 0.45 0.5 1
 
+--common
+#include "Nearer.glsl"
+
 pass POINTS
 cull off
 --vertex
@@ -24,8 +27,7 @@ void main()
     vec4 center = e_view_projection * vec4(point.xyz, 1.0);
     float radius = point.w == 0.0 ? 0.006 : 0.009; // of the target's height
     center.xy += at * radius * center.w * vec2(e_target_size.y / e_target_size.x, 1.0);
-    center.z -= 0.001 * center.w;
-    gl_Position = center;
+    gl_Position = nearer(center, 0.02);
 }
 --fragment
 in vec2 at;

@@ -3,6 +3,9 @@ queue 2490
 default _Color 1 1 1 1
 default _Dash 0.02 0 0 0
 
+--common
+#include "Nearer.glsl"
+
 pass DASHES
 cull off
 --vertex
@@ -12,8 +15,7 @@ out float along;
 void main()
 {
     along = uv.x;
-    gl_Position = e_view_projection * (e_object_to_world * position);
-    gl_Position.z -= 0.0004 * gl_Position.w;
+    gl_Position = nearer(e_view_projection * (e_object_to_world * position), 0.003);
 }
 --fragment
 uniform vec4 _Color, _Dash;

@@ -2,14 +2,16 @@
 queue 2490
 default _Color 1 1 1 1
 
+--common
+#include "Nearer.glsl"
+
 pass LINE
 cull back
 --vertex
 layout(location = 0) in vec4 position;
 void main()
 {
-    gl_Position = e_view_projection * (e_object_to_world * position);
-    gl_Position.z -= 0.0004 * gl_Position.w;
+    gl_Position = nearer(e_view_projection * (e_object_to_world * position), 0.003);
 }
 --fragment
 uniform vec4 _Color;

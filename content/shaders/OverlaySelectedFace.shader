@@ -4,6 +4,9 @@ queue 2980
 default _Color 0.1 0.1 1 1
 default _InvScale 90 0 0 0
 
+--common
+#include "Nearer.glsl"
+
 pass DOTS
 cull off
 blend alpha
@@ -17,8 +20,7 @@ void main()
 {
     vec3 p = position.xyz * _InvScale.x;
     at = color.r > 0.5 ? p.zy : color.g > 0.5 ? p.xy : p.xz;
-    gl_Position = e_view_projection * (e_object_to_world * position);
-    gl_Position.z -= 0.0003 * gl_Position.w;
+    gl_Position = nearer(e_view_projection * (e_object_to_world * position), 4e-4);
 }
 --fragment
 uniform vec4 _Color;

@@ -3,6 +3,9 @@ queue 2495
 default _Color 1 1 1 1
 default _Pixels 4 0 0 0
 
+--common
+#include "Nearer.glsl"
+
 pass EDGES
 cull off
 --vertex
@@ -17,8 +20,7 @@ void main()
     vec2 across = length(way) > 1e-4 ? normalize(vec2(-way.y, way.x)) : vec2(0.0, 1.0);
     vec4 own = corner < 2 ? a : b;
     own.xy += across * (corner % 2 == 0 ? -_Pixels.x : _Pixels.x) / size * own.w;
-    own.z -= 0.0005 * own.w;
-    gl_Position = own;
+    gl_Position = nearer(own, 0.003);
 }
 --fragment
 uniform vec4 _Color;

@@ -4,6 +4,7 @@ default _Color 1 1 1 1
 default _Cull 0 0 0 0
 
 --common
+#include "Nearer.glsl"
 #include "Lighting.glsl"
 
 pass TRANSPARENT
@@ -23,7 +24,7 @@ void main()
     world = place.xyz;
     tint = color;
     at = uv.xy;
-    gl_Position = e_view_projection * place;
+    gl_Position = nearer(e_view_projection * place, 4e-4); // tints lie in the model's own faces
 }
 --fragment
 uniform vec4 _Color;

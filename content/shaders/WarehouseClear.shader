@@ -5,6 +5,7 @@ default _Color 1 1 1 1
 default _MainTexSize 1 1 0 0
 
 --common
+#include "Nearer.glsl"
 #include "WarehouseFace.glsl"
 
 pass LIT_CLEAR
@@ -24,7 +25,7 @@ void main()
     at = vec3(uvq.xy * _MainTexSize.xy, uvq.z == 0.0 ? 1.0 : uvq.z);
     gl_Position = e_view_projection * place;
 #ifdef PASS_LIT_SOLID
-    gl_Position.z += _ZShift * 2e-5 * gl_Position.w;
+    gl_Position = nearer(gl_Position, -0.003 * _ZShift);
 #endif
 }
 --fragment

@@ -27,7 +27,7 @@ void main()
     if (_Color.a * texture(_MainTex, at.xy / at.z).a < 0.5)
         discard;
 #endif
-    result = vec4((gl_FragCoord.z - 0.5) * 128.0, 0.0, 0.0, 1.0);
+    result = vec4((e_depth - 0.5) * 128.0, 0.0, 0.0, 1.0);
 }
 
 pass CLEAR

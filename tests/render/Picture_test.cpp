@@ -205,6 +205,24 @@ TEST_F(ModelPicture, AMeshThatCantBeUploadedWaitsForTheNextTime)
     Log::Unlisten(listener);
 }
 
+// Groups are lifted towards the eye, each by another step, so that those in one plane don't flicker.
+TEST_F(ModelPicture, WhatLiesBehindStaysBehindFarAway)
+{
+    EntityStream wall;
+    wall.Polygon({{0, 0.2, 0}, {8, 0.2, 0}, {8, 0.2, 1}, {0, 0.2, 1}}, {0, 1, 0}, 1, 0);
+    for (int i = 0; i < 8; i++)
+        wall.Group(100 + i, 3, {double(i), 0, 0});
+    Update({{0, wall}, {3, EntityStream().Square(1, 1, 1)}},
+           {Material({1, 0, 0, 1}), Material({0, 1, 0, 1})});
+    for (float distance : {2.0f, 250.0f}) {
+        camera->field_of_view = glm::degrees(2 * std::atan(4.5f / distance));
+        LookFrom({4, distance, 0.5f}, {90, 0, 0});
+        Draw("behind");
+        for (int x = 50; x < 460; x += 10)
+            EXPECT_GT(At(x, 256).r, 2 * At(x, 256).g) << x << " from " << distance;
+    }
+}
+
 TEST_F(ModelPicture, PseudoOpaqueFacesHideEachOther)
 {
     // Two squares, one 0.2 m behind the other.

@@ -33,7 +33,7 @@ public:
     int PixelWidth() const;
     int PixelHeight() const;
     float Aspect() const;
-    Matrix4x4 Projection() const;    // as shaders get it: depth from -1 to 1
+    Matrix4x4 Projection() const;    // depth from -1 to 1; shaders get the device's own order
     Matrix4x4 WorldToCamera() const; // the camera looks along +Z
     Vector2 ToPixel(Vector3 world) const;
     void Render(); // now

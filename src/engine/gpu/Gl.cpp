@@ -2,6 +2,7 @@
 
 #include <EGL/egl.h>
 #include <EGL/eglext.h>
+#include <GLES2/gl2ext.h>
 
 #include <mutex>
 
@@ -23,12 +24,34 @@ Garbage& TheGarbage() // never destroyed: things are released until the very end
     return *garbage;
 }
 
-bool has_context = false;
+bool has_context = false, reversed_depth = false;
 bool written = false;
 
 void Fail(const std::string& what)
 {
     throw std::runtime_error("no graphics context: " + what);
+}
+
+bool HasExtension(std::string_view name)
+{
+    GLint count = 0;
+    glGetIntegerv(GL_NUM_EXTENSIONS, &count);
+    for (GLint i = 0; i < count; i++)
+        if (name == reinterpret_cast<const char*>(glGetStringi(GL_EXTENSIONS, GLuint(i))))
+            return true;
+    return false;
+}
+
+void ReverseDepth()
+{
+    if (!HasExtension("GL_EXT_clip_control"))
+        return;
+    auto clip_control =
+        reinterpret_cast<PFNGLCLIPCONTROLEXTPROC>(eglGetProcAddress("glClipControlEXT"));
+    if (!clip_control)
+        return;
+    clip_control(GL_LOWER_LEFT_EXT, GL_ZERO_TO_ONE_EXT);
+    reversed_depth = glGetError() == GL_NO_ERROR;
 }
 
 void MakeContext()
@@ -58,7 +81,7 @@ void MakeContext()
     glPixelStorei(GL_PACK_ALIGNMENT, 1);
     glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
     glFrontFace(GL_CW); // left-handed: the visible side runs clockwise
-    glDepthFunc(GL_LEQUAL);
+    ReverseDepth();
 }
 
 void Free(Kind kind, GLuint name)
@@ -114,6 +137,12 @@ void Use()
     }
     for (auto [kind, name] : names)
         Free(kind, name);
+}
+
+bool ReversedDepth()
+{
+    Use();
+    return reversed_depth;
 }
 
 void Release(Kind kind, GLuint name)

@@ -31,6 +31,15 @@ void Check(const char* what, const std::string& name = {}, const std::string& pa
 // The same while a picture is drawn, which goes on: logs that, too.
 void CheckDraw(const char* what, const std::string& name, const std::string& part = {});
 
+// Depth runs from 1 at the near plane to 0 far away, in floats: these are dense near 0, where the
+// perspective leaves little room, so that things stay apart at any distance. A device that can't do
+// so has it the usual way round.
+bool ReversedDepth();
+inline float FarDepth()
+{
+    return ReversedDepth() ? 0 : 1;
+}
+
 // Shaders may have written to storage blocks: call before the next reader.
 void MarkWritten();
 void Barrier();

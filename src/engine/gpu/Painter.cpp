@@ -187,12 +187,33 @@ void RecycleInstances()
 
 // --- painter ---
 
+namespace {
+
+// The camera's projection, with depth in the order that the device has.
+Matrix4x4 DrawnProjection(const Camera& camera)
+{
+    const float angle = glm::radians(camera.field_of_view), aspect = camera.Aspect();
+    const float near = camera.near_plane, far = camera.far_plane;
+    if (!gl::ReversedDepth()) {
+        // Steps of depth grow with the square of the distance, and shrink with the near plane's.
+        constexpr float NEAREST = 0.05f;
+        return camera.orthographic
+                   ? camera.Projection()
+                   : glm::perspectiveLH_NO(angle, aspect, std::max(near, NEAREST), far);
+    }
+    const float height = camera.half_height, width = height * aspect;
+    return camera.orthographic ? glm::orthoLH_ZO(-width, width, -height, height, far, near)
+                               : glm::perspectiveLH_ZO(angle, aspect, far, near);
+}
+
+} // namespace
+
 Painter::Painter(Camera* camera) : globals(GlobalProperties()), camera(camera), number(++painters)
 {
     gl::Use();
     if (camera) {
         view = camera->WorldToCamera();
-        projection = camera->Projection();
+        projection = DrawnProjection(*camera);
         view_projection = own_view_projection = projection * view;
         position = camera->View().position;
     }
@@ -381,7 +402,7 @@ void Painter::ClearTarget(bool depth, bool color, Vector4 value)
     }
     if (depth) {
         glDepthMask(true);
-        const float far = 1;
+        const float far = gl::FarDepth();
         glClearBufferfv(GL_DEPTH, 0, &far);
     }
 }
@@ -701,7 +722,7 @@ void Painter::SetState(const ShaderPass& pass, const Values& values, const DrawS
         glEnable(GL_DEPTH_TEST);
     else
         glDisable(GL_DEPTH_TEST);
-    glDepthFunc(pass.depth_test ? GL_LEQUAL : GL_ALWAYS);
+    glDepthFunc(!pass.depth_test ? GL_ALWAYS : gl::ReversedDepth() ? GL_GEQUAL : GL_LEQUAL);
     glDepthMask(pass.depth_write);
     glColorMask(pass.color_write, pass.color_write, pass.color_write, pass.color_write);
 }

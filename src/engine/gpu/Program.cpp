@@ -52,6 +52,13 @@ uniform vec4 e_fog;              // mode, start, end, density
 uniform vec4 e_fog_color;
 )";
 
+// How far a fragment is on the way from the near plane, 0, to the far one, 1.
+constexpr char REVERSED_DEPTH[] = R"(
+#define E_REVERSED_DEPTH
+#define e_depth (1.0 - gl_FragCoord.z)
+)";
+constexpr char USUAL_DEPTH[] = "#define e_depth gl_FragCoord.z\n";
+
 constexpr char PLACES[] = R"(
 uniform mat4 e_object_to_world;
 uniform mat4 e_world_to_object;
@@ -186,6 +193,7 @@ private:
         for (const std::string& define : pass.defines)
             text += "#define " + define + "\n";
         text += PRELUDE;
+        text += gl::ReversedDepth() ? REVERSED_DEPTH : USUAL_DEPTH;
         if (kind == GL_COMPUTE_SHADER)
             text += GROUPS;
         else if (!(variant & INSTANCED))

@@ -160,7 +160,8 @@ void TextureStore::Allocate()
     if (info.depth_bits > 0) {
         glGenRenderbuffers(1, &depth);
         glBindRenderbuffer(GL_RENDERBUFFER, depth);
-        const GLenum kind = info.depth_bits > 24   ? GL_DEPTH_COMPONENT32F
+        const bool floats = info.depth_bits > 24 || (info.depth_bits > 16 && gl::ReversedDepth());
+        const GLenum kind = floats                 ? GL_DEPTH_COMPONENT32F
                             : info.depth_bits > 16 ? GL_DEPTH_COMPONENT24
                                                    : GL_DEPTH_COMPONENT16;
         glRenderbufferStorageMultisample(GL_RENDERBUFFER, count > 1 ? count : 0, kind, width,
@@ -174,7 +175,7 @@ void TextureStore::Allocate()
     glColorMask(true, true, true, true);
     glDepthMask(true);
     const float nothing[4] = {};
-    const float far = 1;
+    const float far = gl::FarDepth();
     glClearBufferfv(GL_COLOR, 0, nothing);
     if (depth)
         glClearBufferfv(GL_DEPTH, 0, &far);
