@@ -164,6 +164,9 @@ void NetworkConn::CmdClearModel(const std::shared_ptr<LocalThreadConnection>& fr
                                 bool is_standalone)
 {
     temporary_model_id.clear();
+    // Since it connected, its edits have waited; they were made in the model that ends here.
+    if (from)
+        from->ForgetWaitingEdits();
     // What was deferred for the old model's sake; edits and options still count.
     _latest_selection_command.reset();
     done_updating[DU_SELECTION] = done_updating[DU_STARTPOINTCLOUD] = nullptr;

@@ -113,11 +113,19 @@ void GenericThreadConnection::SendObjs(const RecordList& objs)
     if (objs.empty())
         return;
     std::vector<Rendered> rendered(objs.begin(), objs.end());
+    for (Rendered& edit : rendered)
+        edit.is_edit = true;
     {
         std::lock_guard hold(out_lock);
         std::move(rendered.begin(), rendered.end(), std::back_inserter(out_queue));
     }
     SentLatestPacket(*objs.back());
+}
+
+void GenericThreadConnection::ForgetWaitingEdits()
+{
+    std::lock_guard hold(out_lock);
+    std::erase_if(out_queue, [](const Rendered& waiting) { return waiting.is_edit; });
 }
 
 void GenericThreadConnection::SentLatestPacket(const KBase& packet)

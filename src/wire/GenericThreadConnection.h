@@ -34,7 +34,8 @@ public:
     // Any thread. The writer never sees half a list. What can't be written as JSON, such as a
     // number that isn't finite, throws, and nothing is sent.
     void SendObj(Record packet);
-    void SendObjs(const RecordList& objs);
+    void SendObjs(const RecordList& objs); // edits of the model
+    void ForgetWaitingEdits();             // their model is gone
 
     // Main thread. The oldest record received; none when none waits.
     std::unique_ptr<QCommand> GetCommand();
@@ -87,6 +88,7 @@ private:
     struct Rendered {
         Record packet; // none: there is nothing
         std::string json;
+        bool is_edit = false;
         explicit Rendered(Record packet = nullptr)
             : packet(std::move(packet)), json(this->packet ? this->packet->ToJson() : "")
         {

@@ -1,5 +1,10 @@
 // Edits on their way out, their acknowledgement, messages, and the end of the program.
+#include <gmock/gmock.h>
+
+#include "engine/platform/Numbers.h"
+#include "engine/platform/Preferences.h"
 #include "link/LinkTest.h"
+#include "link/StatEvent.h"
 #include "wire/KApplyGeometry.h"
 #include "wire/KSimpleCommand.h"
 
@@ -94,6 +99,29 @@ TEST_F(Edits, SayWhereTheyHappenAndWhatWasSelected)
                                   "{\"cmd\":\"feedback\",\"id\":" +
                                   std::to_string(++id) + "}\n");
     }
+}
+
+TEST_F(Edits, OfTheOldModelDoNotReachTheNextDesktop)
+{
+    Peer first, next;
+    const int port = ParseInt(Settings::Get("port")).value();
+    first.Connect("127.0.0.1", port);
+    ASSERT_TRUE(Load(first, peers::MakeSquare()));
+    LogLines log;
+    next.Connect("127.0.0.1", port);
+    ASSERT_TRUE(FramesUntil([&] { return log.Has("Accepted connection"); }));
+    Sent(next);
+    StatEvent::Ping("no edit");
+    ASSERT_TRUE(Load(next, peers::MakeSquare()));
+    ASSERT_TRUE(next.Wait({{"cmd", "stat"}, {"ev", "model group bytes"}}));
+    std::vector<std::string> sent;
+    for (const auto& frame : next.Received())
+        sent.push_back(frame.record["cmd"] == "stat" ? frame.record["ev"] : frame.record["cmd"]);
+    std::erase(sent, "fcache");
+    ASSERT_GE(sent.size(), 2u);
+    EXPECT_EQ(sent[0], "my_window");
+    EXPECT_EQ(sent[1], "no edit"); // what isn't one is sent
+    EXPECT_THAT(sent, testing::Not(testing::Contains("apply")));
 }
 
 TEST_F(Edits, BlinkUntilTheDesktopHasDoneThem)
