@@ -190,6 +190,7 @@ void NetworkConn::CmdClearModel(const std::shared_ptr<LocalThreadConnection>& fr
     const auto filename = cloud_conn ? cloud_conn->TryGetRemoteFilename() : std::nullopt;
 
     model_is_updating = update_is_open = true;
+    KeepLinkAlive();
     model->SetupEmptyModel(std::move(begun.min_max), begun.initial_scale, begun.tutorial,
                            is_standalone, filename.value_or(""));
     if (auto tools = Offered<IToolSide>())
@@ -243,6 +244,7 @@ void NetworkConn::StartUpdate(const QCommand& record)
     model->SetUndoHistory(record.history, record.undone_ops);
     model->StartUpdate(record.id_list, record.v, model->materials->GetAllModelMaterials());
     model_is_updating = update_is_open = true;
+    KeepLinkAlive();
 }
 
 void NetworkConn::Flush(bool orient_anim_only)
@@ -256,6 +258,7 @@ void NetworkConn::TexturesComplete(const Inbound& in)
     // First of all: without it nothing is ever sent to the desktop, model or not.
     if (in.local_conn)
         in.local_conn->StopEarlyMessageMode();
+    KeepLinkAlive();
     if (!model->geometry)
         throw BadRecord("textures of a model, but there is none");
     model->geometry->textures_complete = true;
@@ -292,6 +295,7 @@ void NetworkConn::LocalEditApplied(const std::shared_ptr<Geometry>& geometry)
 void NetworkConn::ModelIsNowLoaded(bool orient_anim_only)
 {
     model_is_updating = false;
+    KeepLinkAlive();
     if (SceneLoader::Get<CreateBase>()->IsLoadingModel()) {
         SceneLoader::Get<WaitAnimation>()->HideWaitAnimation();
         SceneLoader::Get<CreateBase>()->DoneLoadingModel();

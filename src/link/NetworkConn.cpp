@@ -75,6 +75,7 @@ void NetworkConn::AcceptNewConnection()
         auto my_window = NewRecord<KMyWindow>();
         my_window->quorvane_version = RB_VERSION_ID;
         local_conn->SendObj(my_window);
+        KeepLinkAlive();
         DownloadStats::show_main = true;
         if (auto user = Offered<IUserSide>())
             user->CloseCloudModelDialog();
@@ -105,6 +106,15 @@ void NetworkConn::CloseConnections()
         if (auto user = Offered<IUserSide>())
             user->RefreshSettingsDialog();
     });
+}
+
+// While a model comes the headset sends nothing, so it wouldn't notice a desktop that is gone.
+// Later its position goes out all the time, and a headset that rests shall not be woken.
+void NetworkConn::KeepLinkAlive()
+{
+    if (local_conn)
+        local_conn->BinaryConn()->KeepAlive(model_is_updating == true ||
+                                            local_conn->InEarlyMessageMode());
 }
 
 void NetworkConn::ShutdownConn()

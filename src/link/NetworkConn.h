@@ -165,6 +165,7 @@ private:
     void AcceptNewConnection();
     void CloseConnections();
     void LinkIsLost();
+    void KeepLinkAlive();
     std::string NumberOfLastLine() const;
 
     void ClearModel(const Inbound& in);

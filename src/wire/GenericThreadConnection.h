@@ -42,6 +42,7 @@ public:
     size_t CommandsWaiting() { return in_queue.Count(); }
     // Main thread, when "texturescomplete" of this very connection is handled: what waits is sent.
     void StopEarlyMessageMode();
+    bool InEarlyMessageMode() const { return early_message_mode; }
 
     // Any thread. Ends both threads and frees what nobody has read yet.
     void Shutdown();

@@ -20,4 +20,6 @@ public:
     virtual void SendAll(std::span<const uint8_t> rawdata) = 0;
     // Ends the stream both ways; a waiting `Receive` then returns 0 or less. Any thread.
     virtual void Shutdown() = 0;
+    // On: notices soon that the other end is out of reach, also while nothing is sent.
+    virtual void KeepAlive(bool) {}
 };

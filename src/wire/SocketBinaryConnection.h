@@ -12,6 +12,7 @@ public:
     int Receive(std::span<uint8_t> input) override;
     void SendAll(std::span<const uint8_t> rawdata) override;
     void Shutdown() override;
+    void KeepAlive(bool on) override { socket->KeepAlive(on); }
 
 private:
     std::unique_ptr<engine::TcpSocket> socket;

@@ -24,6 +24,8 @@ namespace engine {
 
 namespace {
 
+constexpr int OUT_OF_REACH = 15; // seconds without an answer until a connection counts as lost
+
 [[noreturn]] void Fail(const std::string& what)
 {
     throw std::system_error(errno, std::generic_category(), what);
@@ -131,10 +133,22 @@ SocketHandle::~SocketHandle()
 
 TcpSocket::TcpSocket(SocketHandle connected) : socket(std::move(connected))
 {
-    // Small records must not wait for the next one. A connection that is gone already refuses this,
-    // and says so at the first Receive.
-    int on = 1;
-    setsockopt(socket.Get(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+    // A connection that is gone already refuses these, and says so at the first Receive.
+    TrySetOption(TCP_NODELAY, 1); // small records must not wait for the next one
+    TrySetOption(TCP_USER_TIMEOUT, OUT_OF_REACH * 1000);
+    TrySetOption(TCP_KEEPIDLE, OUT_OF_REACH / 3);
+    TrySetOption(TCP_KEEPINTVL, OUT_OF_REACH / 3);
+}
+
+void TcpSocket::TrySetOption(int option, int value)
+{
+    setsockopt(socket.Get(), IPPROTO_TCP, option, &value, sizeof value);
+}
+
+void TcpSocket::KeepAlive(bool on)
+{
+    const int value = on;
+    setsockopt(socket.Get(), SOL_SOCKET, SO_KEEPALIVE, &value, sizeof value);
 }
 
 std::unique_ptr<TcpSocket> TcpSocket::Connect(Address to)

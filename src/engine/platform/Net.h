@@ -45,9 +45,13 @@ public:
     int Receive(std::span<uint8_t> into);                  // waits; 0 or less: ended
     bool SendAll(std::span<const uint8_t> bytes);          // waits; false: ended
     void Shutdown(); // both ways, from any thread; wakes a waiting Receive
+    // The connection ends 15 s after the other side was last heard, if something was sent to it.
+    // On: also when nothing was, since the system asks it now and then.
+    void KeepAlive(bool on);
     Address Remote() const;
 
 private:
+    void TrySetOption(int option, int value);
     SocketHandle socket;
 };
 
