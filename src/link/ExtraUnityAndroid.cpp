@@ -8,6 +8,7 @@
 #include "core/BkgndThread.h"
 #include "core/Offered.h"
 #include "core/Timed.h"
+#include "engine/frame/Drive.h"
 #include "engine/frame/Log.h"
 #include "link/ICloudSide.h"
 
@@ -21,6 +22,7 @@ namespace {
 constexpr std::string_view REQUEST = "QUORVAN?", REPLY = "QUORVAN!";
 constexpr uint32_t GROUP = 224u << 24 | 166;                                        // 224.0.0.166
 constexpr double BETWEEN_SCANS = 3.3, BETWEEN_LOOKS = 0.02, AFTER_A_FAILURE = 1.28; // seconds
+constexpr double LONGEST_WAIT = 0.5; // the end of the program waits for it
 
 std::string Dotted(uint32_t ip)
 {
@@ -36,13 +38,15 @@ public:
     {
     }
 
-    void AnswerWhatIsThere()
+    bool AnswerWhatComes(double within) // false: nothing did
     {
         std::vector<UdpSocket*> sockets{&main};
         for (auto& [ip, socket] : clients)
             sockets.push_back(&socket);
-        for (UdpSocket* socket : UdpSocket::Wait(sockets, 0))
+        const auto ready = UdpSocket::Wait(sockets, within);
+        for (UdpSocket* socket : ready)
             Answer(*socket);
+        return !ready.empty();
     }
 
     void ScanIfDue()
@@ -108,10 +112,12 @@ void AnswerPings(uint16_t port, uint16_t multicast_port)
     PingAnswerer answerer(port, multicast_port);
     double pause = 0;
     while (BkgndThread::Pause(pause)) {
-        pause = BETWEEN_LOOKS;
+        // While the clock is driven, only a pause ends with the program.
+        const bool runs = inner::ClockRuns();
         try {
-            answerer.AnswerWhatIsThere();
             answerer.ScanIfDue();
+            const bool any = answerer.AnswerWhatComes(runs ? LONGEST_WAIT : 0);
+            pause = any || runs ? 0 : BETWEEN_LOOKS;
         } catch (const std::system_error& failure) {
             Log::Warning("discovery: " + std::string(failure.what()));
             pause = AFTER_A_FAILURE;

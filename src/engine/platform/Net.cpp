@@ -1,6 +1,7 @@
 #include "engine/platform/Net.h"
 
 #include <cerrno>
+#include <cmath>
 #include <cstring>
 #include <mutex>
 #include <system_error>
@@ -317,13 +318,16 @@ std::vector<UdpSocket*> UdpSocket::Wait(std::span<UdpSocket* const> sockets, dou
         for (const auto* handle : {&one->socket, &one->group_receiver})
             handles.push_back({handle->Get(), POLLIN, 0}); // a negative one is left out
 
-    // The program's clock may stand still or leap, so the system only waits for a moment at a time.
-    // It doesn't move while the main thread waits.
-    constexpr int MOMENT = 10; // milliseconds
+    // A driven clock may stand still or leap, so the system only waits for a moment at a time. It
+    // doesn't move while the main thread waits.
+    constexpr double MOMENT = 0.01;
     auto now = inner::OnMainThread() ? RealTime : Clock::Now;
-    double end = now() + seconds;
+    const double end = now() + seconds, longest = inner::ClockRuns() ? 3600 : MOMENT;
+    auto milliseconds = [&] {
+        return int(std::ceil(std::clamp(end - now(), 0.0, longest) * 1000));
+    };
     inner::Away away;
-    while (poll(handles.data(), handles.size(), seconds > 0 ? MOMENT : 0) == 0 && now() < end)
+    while (poll(handles.data(), handles.size(), milliseconds()) == 0 && now() < end)
         ;
 
     std::vector<UdpSocket*> ready;
