@@ -11,7 +11,8 @@
 
 class Demultiplexer {
 public:
-    static constexpr size_t LONGEST_TEXT = 256 << 20;
+    static constexpr size_t LONGEST_TEXT = 32
+                                           << 20; // read, a text takes up to thirty times as much
 
     explicit Demultiplexer(IBinaryConnection& source, size_t longest_text = LONGEST_TEXT)
         : source(source), longest_text(longest_text)
