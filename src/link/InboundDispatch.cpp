@@ -13,6 +13,13 @@
 
 using namespace engine;
 
+static Model::Scene* FindScene(Model& model, const QCommand& record)
+{
+    auto& scenes = model.all_scenes;
+    const bool there = record.id >= 0 && static_cast<size_t>(record.id) < scenes.size();
+    return there ? &scenes[static_cast<size_t>(record.id)] : nullptr;
+}
+
 void NetworkConn::ProcessIncomingLocalCommand(const std::shared_ptr<LocalThreadConnection>& from,
                                               const QCommand& command, bool is_standalone)
 {
@@ -44,20 +51,14 @@ void NetworkConn::FillOwnSlots()
         if (auto pages = Offered<ILayersAndScenes>())
             pages->UpdatedSceneList();
     });
-    auto scene = [](NetworkConn& hub, const Inbound& in) -> Model::Scene* {
-        auto& scenes = hub.model->all_scenes;
-        const bool there = in.record.id >= 0 && static_cast<size_t>(in.record.id) < scenes.size();
-        return there ? &scenes[static_cast<size_t>(in.record.id)] : nullptr;
-    };
-    static const auto FindScene = +scene;
     fill("set_scene", [](NetworkConn& hub, const Inbound& in) {
-        if (auto* scene = FindScene(hub, in)) {
+        if (auto* scene = FindScene(*hub.model, in.record)) {
             scene->v_location = in.record.v;
             scene->hidden_layers = in.record.id_list;
         }
     });
     fill("set_scene_shadow_info", [](NetworkConn& hub, const Inbound& in) {
-        if (auto* scene = FindScene(hub, in))
+        if (auto* scene = FindScene(*hub.model, in.record))
             scene->shadow_info = std::make_shared<const QCommand>(in.record);
     });
     fill("shadow_info", [](NetworkConn& hub, const Inbound& in) {
@@ -97,20 +98,24 @@ void NetworkConn::FillOwnSlots()
 
 void NetworkConn::SetConfig(const QCommand& record)
 {
-    if (record.name == "cloud_server")
-        cloud_base_url = record.names.at(0);
-    else
+    if (record.name == "cloud_server") {
+        if (record.names.empty())
+            throw BadRecord("\"cloud_server\" without an address");
+        cloud_base_url = record.names[0];
+    } else
         model->SetConfig(record.name, record.v, {}, IsViewingCloudModel());
 }
 
 void NetworkConn::Layers(const QCommand& record)
 {
     using Layer = Model::Layer;
+    if (record.id_list.size() < record.names.size())
+        throw BadRecord("layers without a word on whether they show");
     std::vector<std::shared_ptr<Layer>> layers;
     for (size_t i = 0; i < record.names.size(); i++) {
         auto layer = std::make_shared<Layer>();
         layer->name = record.names[i];
-        layer->self_visible = layer->default_visible = record.id_list.at(i) & 1;
+        layer->self_visible = layer->default_visible = record.id_list[i] & 1;
         layers.push_back(std::move(layer));
     }
 
