@@ -54,7 +54,9 @@ void NetworkConn::FillOwnSlots()
     fill("set_scene", [](NetworkConn& hub, const Inbound& in) {
         if (auto* scene = FindScene(*hub.model, in.record)) {
             scene->v_location = in.record.v;
-            scene->hidden_layers = in.record.id_list;
+            scene->hidden_layers.reset();
+            if (in.record.id_list.given)
+                scene->hidden_layers = in.record.id_list;
         }
     });
     fill("set_scene_shadow_info", [](NetworkConn& hub, const Inbound& in) {

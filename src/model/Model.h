@@ -91,7 +91,7 @@ public:
     struct Scene {
         std::string name;
         std::vector<double> v_location;
-        std::vector<int> hidden_layers;
+        std::optional<std::vector<int>> hidden_layers; // none: it leaves them as they are
         std::shared_ptr<const QCommand> shadow_info;
     };
     struct Layer { // or a folder of layers
@@ -171,7 +171,7 @@ public:
     void WarehouseDisappearsIfHighlyOutOfBounds();
     void ChangeHoleInGround();
     // Of a scene: indices of layers, then the negated ids of folders. True: something changed.
-    bool ChangeLayerVisibilityForScene(const std::vector<int>& hidden_layers);
+    bool ChangeLayerVisibilityForScene(const std::optional<std::vector<int>>& hidden_layers);
     std::vector<std::shared_ptr<Layer>> all_layer_folders;
 
     // An empty object below the model's root, or below `parent`.

@@ -199,12 +199,12 @@ void Model::ChangeHoleInGround()
     GlobalProperties().Set("CustomHoleInFloor", hole);
 }
 
-bool Model::ChangeLayerVisibilityForScene(const std::vector<int>& hidden_layers)
+bool Model::ChangeLayerVisibilityForScene(const std::optional<std::vector<int>>& hidden_layers)
 {
-    if (hidden_layers.empty() || all_layers.empty())
+    if (!hidden_layers || all_layers.empty())
         return false;
     std::vector<bool> hidden(all_layers.size());
-    for (int layer : hidden_layers) {
+    for (int layer : *hidden_layers) {
         if (layer < 0)
             break;
         if (static_cast<size_t>(layer) < hidden.size())
@@ -218,7 +218,7 @@ bool Model::ChangeLayerVisibilityForScene(const std::vector<int>& hidden_layers)
     for (size_t i = 0; i < all_layers.size(); i++)
         hide(*all_layers[i], hidden[i]);
     for (auto& folder : all_layer_folders)
-        hide(*folder, std::find(hidden_layers.begin(), hidden_layers.end(), -folder->entity_id) !=
-                          hidden_layers.end());
+        hide(*folder, std::find(hidden_layers->begin(), hidden_layers->end(), -folder->entity_id) !=
+                          hidden_layers->end());
     return changed;
 }

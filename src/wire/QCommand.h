@@ -51,6 +51,21 @@ BOOST_DESCRIBE_STRUCT(QDynComp, (), (id, attrs))
 // A face's texture mapping: base point (infinite when there is none) and three differences.
 using FaceUV = std::array<engine::Vector3, 4>;
 
+// Some commands tell a missing list from an empty one.
+struct QIdList : std::vector<int> {
+    using vector::vector;
+    bool given = false;
+};
+inline void Read(engine::JsonReader& in, QIdList& list)
+{
+    list.given = true;
+    engine::json::Read(in, static_cast<std::vector<int>&>(list));
+}
+inline void Write(engine::JsonWriter& out, const QIdList& list)
+{
+    engine::json::Write(out, static_cast<const std::vector<int>&>(list));
+}
+
 struct QCommand {
     std::string cmd; // empty: another user's position
     std::string name;
@@ -59,7 +74,7 @@ struct QCommand {
     std::vector<double> v;
     std::vector<double> transform;
     std::vector<std::string> history;
-    std::vector<int> id_list;
+    QIdList id_list;
     int undone_ops = 0;
     QMaterialDef material_def;
     std::vector<std::string> names;

@@ -156,11 +156,14 @@ TEST_F(InItsSurroundings, AScenesLayersHideAndTheOthersShow)
     layers[3]->self_visible = folders[1]->self_visible = false;
     Root().all_layers = layers;
     Root().all_layer_folders = folders;
-    EXPECT_TRUE(Root().ChangeLayerVisibilityForScene({0, 2, -7, 1}));
+    EXPECT_TRUE(Root().ChangeLayerVisibilityForScene(std::vector{0, 2, -7, 1}));
     std::string shown;
     for (auto* list : {&layers, &folders})
         for (auto& layer : *list)
             shown += layer->self_visible ? '1' : '0';
     EXPECT_EQ(shown, "010101");
-    EXPECT_FALSE(Root().ChangeLayerVisibilityForScene({0, 2, -7, 1}));
+    EXPECT_FALSE(Root().ChangeLayerVisibilityForScene(std::vector{0, 2, -7, 1}));
+    EXPECT_FALSE(Root().ChangeLayerVisibilityForScene({})); // it says nothing about them
+    EXPECT_TRUE(Root().ChangeLayerVisibilityForScene(std::vector<int>())); // it hides none
+    EXPECT_TRUE(layers[0]->self_visible && layers[2]->self_visible);
 }
