@@ -144,6 +144,49 @@ Geometry::ReadAccess::GetLocalBoundsTransformed(ComponentDefinition& cdef,
 
 // ── Index ──
 
+namespace {
+
+// Says whether a box holds one of many points, within a tolerance, without looking at most of them.
+class PlacesInBoxes {
+public:
+    PlacesInBoxes(const std::vector<Vector3d>& places, float epsilon)
+        : epsilon(epsilon), points(places.begin(), places.end())
+    {
+        Sort(0, points.size(), 0);
+    }
+    bool AnyIn(const BBox& box) const { return AnyIn(box, 0, points.size(), 0); }
+
+private:
+    // Each part has its middle point in the middle, and lies on both sides of it along one axis.
+    void Sort(std::size_t first, std::size_t end, int axis)
+    {
+        if (end - first < 2)
+            return;
+        const std::size_t middle = (first + end) / 2;
+        std::nth_element(points.begin() + first, points.begin() + middle, points.begin() + end,
+                         [axis](const Vector3& a, const Vector3& b) { return a[axis] < b[axis]; });
+        Sort(first, middle, (axis + 1) % 3);
+        Sort(middle + 1, end, (axis + 1) % 3);
+    }
+    bool AnyIn(const BBox& box, std::size_t first, std::size_t end, int axis) const
+    {
+        if (first == end)
+            return false;
+        const std::size_t middle = (first + end) / 2;
+        const PointFamily point(points[middle], epsilon);
+        return box.TouchesAll(point) ||
+               (box.min[axis] <= point.min_plus_epsilon[axis] &&
+                AnyIn(box, first, middle, (axis + 1) % 3)) ||
+               (point.max_minus_epsilon[axis] <= box.max[axis] &&
+                AnyIn(box, middle + 1, end, (axis + 1) % 3));
+    }
+
+    const float epsilon;
+    std::vector<Vector3> points;
+};
+
+} // namespace
+
 std::shared_ptr<AbstractGeometry> Geometry::BVHAccess::Locate(float distance_max,
                                                               BVH::DistanceToNode locator) const
 {
@@ -163,13 +206,7 @@ Geometry::BVHAccess::AllCurrentFacesAndEdgesNear(const std::vector<Vector3d>& ne
     std::vector<std::shared_ptr<FaceEdgeDefinition>> found;
     if (near_points.empty())
         return found;
-    BBoxBuilder builder;
-    std::vector<PointFamily> families;
-    for (auto& point : near_points) {
-        builder.Add(static_cast<Vector3>(point));
-        families.emplace_back(static_cast<Vector3>(point), EPSILON);
-    }
-    const BBox box = builder.GetBBox(Vector3(EPSILON));
+    const PlacesInBoxes places(near_points, EPSILON);
 
     _bvh_tree.LocateSelect([&](BVHNodeBase& node) -> std::optional<bool> {
         if (node.IsLeaf()) {
@@ -178,10 +215,7 @@ Geometry::BVHAccess::AllCurrentFacesAndEdgesNear(const std::vector<Vector3d>& ne
                 found.push_back(geom.GetFaceEdgeDefinition());
             return false;
         }
-        const BBox around = node.bbox();
-        return around.Touches(box) &&
-               std::any_of(families.begin(), families.end(),
-                           [&](const PointFamily& family) { return around.TouchesAll(family); });
+        return places.AnyIn(node.bbox());
     });
     return found;
 }
