@@ -72,12 +72,12 @@ void Navigation::TeleportCommand(const Model::Scene& scene)
 }
 
 void Navigation::TeleportCommand(const std::vector<double>& v_location,
-                                 const std::vector<int>& own_hidden_layers,
+                                 const std::optional<std::vector<int>>& own_hidden_layers,
                                  std::shared_ptr<const QCommand> shadow_info)
 {
     auto hidden_layers = own_hidden_layers;
     if (auto scene = std::exchange(*delayed_scene, nullptr)) {
-        if (hidden_layers.empty())
+        if (!hidden_layers)
             hidden_layers = scene->hidden_layers;
         if (!shadow_info)
             shadow_info = scene->shadow_info;

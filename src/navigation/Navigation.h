@@ -14,7 +14,7 @@ struct Navigation {
     // on the floor, 7 above 0: quickly, 8 the scale (0: life size), 9 above 0: turns to the view,
     // 10 below 0: stays here, odd: beside the others of a session.
     static void TeleportCommand(const std::vector<double>& v_location,
-                                const std::vector<int>& hidden_layers = {},
+                                const std::optional<std::vector<int>>& hidden_layers = {},
                                 std::shared_ptr<const QCommand> shadow_info = {});
     static void TeleportCommand(const Model::Scene& scene);
     // For a scene that the desktop was asked to show: its layers and sun come with the desktop's
