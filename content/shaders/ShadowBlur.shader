@@ -18,6 +18,7 @@ void main()
 --fragment
 uniform sampler2D _MainTex;
 uniform vec4 BlurPixelSize, _Color;
+uniform vec4 FloorDepth; // x * its first + y * its second + its third value; the last is 0 without a floor
 in vec2 at;
 out vec4 result;
 
@@ -58,8 +59,9 @@ void main()
 #ifdef BLUR_Y
     result = vec4(mean, sqrt(variance), 0.0, covered);
 #else
-    // What is empty counts as lying a little behind.
-    float behind = mean + 1.0, all = mix(behind, mean, covered);
+    // Where the map is empty the sun reaches the floor; without one, something a little behind.
+    float behind = FloorDepth.w > 0.0 ? max(mean + 0.003, dot(FloorDepth.xyz, vec3(at, 1.0))) : mean + 1.0;
+    float all = mix(behind, mean, covered);
     variance = covered * (variance + (mean - all) * (mean - all)) + (1.0 - covered) * (behind - all) * (behind - all);
     result = vec4(all, sqrt(variance), 0.0, 1.0);
 #endif

@@ -109,6 +109,22 @@ bool ShadowVSM::Prepare(const ShadowParameters& parameters)
     return true;
 }
 
+// How deep the floor lies behind the map, from (x, y) of the texture: x * X + y * Y + Z. W = 0: it
+// isn't there, or the sun doesn't reach it.
+static Vector4 FloorDepth(const Camera& camera, const std::optional<Vector4>& floor)
+{
+    constexpr float DEEPEST = 64, FLATTEST = 0.01f;
+    const Vector3 normal = floor ? Vector3(*floor) : Vector3(0);
+    const float against = -glm::dot(normal, camera.transform->Forward());
+    if (against < FLATTEST * glm::length(normal) || normal == Vector3(0))
+        return Vector4(0);
+    const float to_depth = DEEPEST / (camera.far_plane * against), half = camera.half_height;
+    const float x = 2 * half * glm::dot(normal, camera.transform->Right()) * to_depth;
+    const float y = 2 * half * glm::dot(normal, camera.transform->Up()) * to_depth;
+    const float middle = (glm::dot(normal, camera.transform->Position()) + floor->w) * to_depth;
+    return {x, y, middle - (x + y) / 2, 1};
+}
+
 void ShadowVSM::ComputeCascade(const ShadowParameters& parameters, int level)
 {
     SentrySdk::AddBreadcrumb("ComputeCascade " + std::to_string(level));
@@ -142,6 +158,7 @@ void ShadowVSM::ComputeCascade(const ShadowParameters& parameters, int level)
     blurred->wrap_u = blurred->wrap_v = Wrap::Clamp;
     Blit(depth.Get(), blurred.Get(), "BLUR_Y");
     SentrySdk::AddBreadcrumb("ComputeCascade final");
+    blur_material->Set("FloorDepth", FloorDepth(*camera, parameters.floor));
     float height = 1.0f / numCascades;
     Blit(blurred.Get(), render_back_target.Get(), "BLUR_LINEAR_AND_SQUARE_PART",
          {0, level * height, 1, height});

@@ -4,6 +4,7 @@
 
 #include <functional>
 #include <memory>
+#include <optional>
 
 #include <boost/describe/enum.hpp>
 
@@ -16,8 +17,9 @@ public:
     struct ShadowParameters {
         engine::Vector3 position{0}; // of the shadow camera
         engine::Quaternion rotation{1, 0, 0, 0};
-        float scale = 1;                                               // of all sizes below
-        engine::Ref<engine::CommandBuffer> depthCommandBuffer;         // draws what casts shadows
+        float scale = 1;                                       // of all sizes below
+        engine::Ref<engine::CommandBuffer> depthCommandBuffer; // draws what casts shadows
+        std::optional<engine::Vector4> floor; // plane that takes them: normal upwards, and offset
         std::function<void(engine::Ref<engine::Camera>)> renderCamera; // none: Render()
     };
     // An update that draws one cascade a step, while the old map stays in use.

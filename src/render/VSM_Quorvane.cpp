@@ -56,7 +56,14 @@ void VSM_Quorvane::CaptureModelCoordinates()
 ShadowVSM::ShadowParameters VSM_Quorvane::GetShadowParameters(ZozeRevezu& renderer)
 {
     CaptureModelCoordinates();
-    return {model_center, model_orientation, model_scale, renderer.BuildShadowCommandBuffer(), {}};
+    ShadowVSM::ShadowParameters parameters;
+    parameters.position = model_center;
+    parameters.rotation = model_orientation;
+    parameters.scale = model_scale;
+    parameters.depthCommandBuffer = renderer.BuildShadowCommandBuffer();
+    // The room's floor, y = 0 of the world, as the model's own coordinates have it.
+    parameters.floor = Row(Offered<IModelRoot>()->RootTransform()->LocalToWorld(), 1);
+    return parameters;
 }
 
 void VSM_Quorvane::UpdateShadows(ZozeRevezu& renderer)
