@@ -1,10 +1,31 @@
 // The pictures of the model's materials, as the desktop sends them.
 
+#include "core/RunState.h"
 #include "engine/frame/Log.h"
 #include "render/Materials.h"
 #include "render/TextureOps.h"
 
 using namespace engine;
+
+namespace {
+
+// What pictures had under their clear pixels, for when they are sent on or stored.
+struct OwnColors {
+    std::vector<std::pair<Ref<Texture>, std::vector<TextureOps::ClearPixels>>> of;
+};
+RunState<OwnColors> own_colors;
+
+Ref<Texture> CutOutTexture(Image image)
+{
+    auto own = TextureOps::ColorClearPixels(image);
+    auto texture = Texture::Create(image);
+    std::erase_if(own_colors->of, [](const auto& known) { return !known.first; });
+    if (!own.empty())
+        own_colors->of.emplace_back(texture, std::move(own));
+    return texture;
+}
+
+} // namespace
 
 void Materials::ImportTexture(const QCommand& command)
 {
@@ -39,7 +60,7 @@ void Materials::ImportTexture(const QCommand& command)
     srcmat->transparency_in_texture = transparency;
     srcmat->tex_alpha_is_known_uniformly_1 = !transparency;
     srcmat->for_image = !command.v.empty() && command.v[0] > 0;
-    auto texture = Texture::Create(*image);
+    auto texture = transparency ? CutOutTexture(std::move(*image)) : Texture::Create(*image);
     texture->filter = Filter::Trilinear;
     UpdateTextureAndPBRTexture(*srcmat, texture, srcmat->must_free_tex2);
 }
@@ -78,5 +99,10 @@ int Materials::GetMaximumTextureSize(const SourceMaterial* srcmat)
 
 std::vector<std::uint8_t> Materials::GetTextureAsPng(Ref<Texture> texture, bool transparency)
 {
-    return EncodePng(ReadTexture(texture, transparency ? Format::RGBA32 : Format::RGB24));
+    Image image = ReadTexture(texture, transparency ? Format::RGBA32 : Format::RGB24);
+    if (transparency)
+        for (const auto& [known, own] : own_colors->of)
+            if (known == texture)
+                TextureOps::RestoreClearPixels(image, own);
+    return EncodePng(image);
 }

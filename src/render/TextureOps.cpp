@@ -123,3 +123,76 @@ bool TextureOps::HasTransparentPixels(const Image& image)
             return true;
     return false;
 }
+
+namespace {
+
+using Pixel = std::array<std::uint8_t, 4>;
+
+// Half as large, rounded up. Colours count as much as they are solid; alpha is 0 only where all
+// four pixels are clear.
+std::vector<Pixel> HalfAsLarge(const Pixel* from, int width, int height)
+{
+    std::vector<Pixel> half(std::size_t((width + 1) / 2) * ((height + 1) / 2));
+    Pixel* to = half.data();
+    for (int y = 0; y < height; y += 2)
+        for (int x = 0; x < width; x += 2) {
+            int alpha = 0, sums[3] = {};
+            for (int row = y; row < std::min(y + 2, height); row++)
+                for (int column = x; column < std::min(x + 2, width); column++) {
+                    const Pixel& pixel = from[std::size_t(row) * width + column];
+                    alpha += pixel[3];
+                    for (int i = 0; i < 3; i++)
+                        sums[i] += pixel[3] * pixel[i];
+                }
+            if (alpha > 0)
+                *to = {std::uint8_t(sums[0] / alpha), std::uint8_t(sums[1] / alpha),
+                       std::uint8_t(sums[2] / alpha), std::uint8_t((alpha + 3) / 4)};
+            to++;
+        }
+    return half;
+}
+
+// Clear pixels take the colour that their surroundings have, in ever larger squares.
+void ColorClear(Pixel* pixels, int width, int height)
+{
+    if (width == 1 && height == 1)
+        return;
+    std::vector<Pixel> half = HalfAsLarge(pixels, width, height);
+    const int half_width = (width + 1) / 2;
+    ColorClear(half.data(), half_width, (height + 1) / 2);
+    for (int y = 0; y < height; y++)
+        for (int x = 0; x < width; x++) {
+            Pixel& pixel = pixels[std::size_t(y) * width + x];
+            if (pixel[3] == 0)
+                std::copy_n(half[std::size_t(y / 2) * half_width + x / 2].data(), 3, pixel.data());
+        }
+}
+
+} // namespace
+
+std::vector<TextureOps::ClearPixels> TextureOps::ColorClearPixels(Image& image)
+{
+    static_assert(sizeof(Pixel) == 4);
+    std::vector<ClearPixels> own;
+    auto* pixels = reinterpret_cast<Pixel*>(image.pixels.data());
+    const auto count = std::uint32_t(image.pixels.size() / 4);
+    for (std::uint32_t i = 0; i < count; i++) {
+        const auto [r, g, b, a] = pixels[i];
+        if (a != 0)
+            continue;
+        const std::array color{r, g, b};
+        if (own.empty() || own.back().first + own.back().count != i || own.back().color != color)
+            own.push_back({i, 0, color});
+        own.back().count++;
+    }
+    if (!own.empty())
+        ColorClear(pixels, image.width, image.height);
+    return own;
+}
+
+void TextureOps::RestoreClearPixels(Image& image, std::span<const ClearPixels> own)
+{
+    for (const ClearPixels& run : own)
+        for (std::uint32_t i = run.first; i < run.first + run.count; i++)
+            std::copy_n(run.color.data(), 3, &image.pixels.at(std::size_t{4} * i));
+}

@@ -2,6 +2,7 @@
 // Pictures on their way to the GPU: from files and from plain rows, never larger than they may be.
 // Any thread.
 
+#include <array>
 #include <cstdint>
 #include <optional>
 #include <span>
@@ -27,4 +28,14 @@ struct TextureOps {
     // Three rows of a matrix: how red, green and blue come out of the three, and what is added.
     static void TransformColorsInPlace(engine::Image& image, std::span<const double> transform);
     static bool HasTransparentPixels(const engine::Image& image);
+
+    // Filters mix neighbouring pixels, so the colour of quite clear ones shows as a rim round what
+    // is solid. The first gives them the colour of their solid neighbours and returns their own,
+    // the second gives these back. RGBA32 only.
+    struct ClearPixels { // in a row, of one colour
+        std::uint32_t first = 0, count = 0;
+        std::array<std::uint8_t, 3> color{};
+    };
+    static std::vector<ClearPixels> ColorClearPixels(engine::Image& image);
+    static void RestoreClearPixels(engine::Image& image, std::span<const ClearPixels> own);
 };

@@ -234,6 +234,20 @@ TEST_F(MaterialsTest, RecoloursPicturesWithoutAlphaToo)
     EXPECT_FALSE(material->transparency_in_texture);
 }
 
+TEST_F(MaterialsTest, ACutOutPictureHasNoRimAndKeepsItsPixels)
+{
+    const auto material = Add("M", Textured(5, 1));
+    const Image image{5, 1, Format::RGBA32, {255, 255, 255, 0,   10,  80, 20,  255, 9,   8,
+                                             7,   0,   255, 255, 255, 0,  255, 255, 255, 0}};
+    materials->ImportTexture(WithBytes("M", EncodePng(image)));
+    const auto shown = Shown(*material);
+    const auto pixels = ReadTexture(shown, Format::RGBA32).pixels;
+    for (std::size_t i = 0; i < 5; i++)
+        EXPECT_EQ((std::array{pixels[4 * i], pixels[4 * i + 1], pixels[4 * i + 2]}),
+                  (std::array<std::uint8_t, 3>{10, 80, 20}));
+    EXPECT_EQ(DecodeImage(Materials::GetTextureAsPng(shown, true))->pixels, image.pixels);
+}
+
 TEST(PlainRows, AreTurnedAndHalved)
 {
     const std::vector<std::uint8_t> row{0,  0, 2, 255, 0, 0, 1, 255, 9, 9,
