@@ -37,6 +37,7 @@ void main()
         gl_Position = beside(gl_Position, from, to, number, 0.75 * MProfileEdgeExtraThickness);
 }
 --fragment
+#include "Lighting.glsl"
 #include "ModelLinesFragment.glsl"
 
 pass THROUGH_FACES

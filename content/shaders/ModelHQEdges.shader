@@ -36,6 +36,7 @@ void main()
     gl_Position = line_on_top(e_view_projection * vec4(world, 1.0));
 }
 --fragment
+#include "Lighting.glsl"
 #include "ModelLinesFragment.glsl"
 
 pass THROUGH_FACES

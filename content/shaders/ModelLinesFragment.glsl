@@ -22,7 +22,8 @@ void main()
             discard;
     }
 #endif
-    result = vec4(edge_color(color), dash);
+    vec3 world = (e_object_to_world * vec4(local, 1.0)).xyz;
+    result = vec4(e_with_fog(edge_color(color), world), dash);
 #ifdef PASS_THROUGH_FACES
     result.a *= MEdgeWidth.w;
 #ifdef H_WITH_FADEOUT

@@ -42,6 +42,7 @@ void main()
         gl_Position = beside(gl_Position, from, to, number, MProfileEdgeExtraThickness);
 }
 --fragment
+#include "Lighting.glsl"
 #include "ModelLinesFragment.glsl"
 
 pass THROUGH_FACES
