@@ -3,6 +3,7 @@
 #include "core/Offered.h"
 #include "core/Options.h"
 #include "core/SceneLoader.h"
+#include "geometry/GeomBkgndThread.h"
 #include "geometry/Geometry.h"
 #include "geometry/ILoadingScreen.h"
 #include "geometry/IModelFeed.h"
@@ -56,6 +57,7 @@ void Geometry::UpdateEdgeStyle()
     const EdgeStyle style = EdgeStyleFromOptions();
     huge_sketch->SetHighQuality(HighQualitySetting() && !tutorial);
     huge_sketch->SetActiveEdgeStyle(style);
+    bkgnd_thread->RShowOutlines(style.opts & EdgeStyle::ComputeProfileEdges);
     huge_sketch->SetGlobalAmbientLight(AmbientLightPercentageSetting() / 100.0f,
                                        std::pow(Contrast() / 100.0f, 1.4f));
     huge_sketch->SetFastSSAO(AmbientOcclusionPercentageSetting() * 0.01f);

@@ -220,6 +220,13 @@ void GeomBkgndThread::RClearGeometry()
     PushRequest([this] { geometry.Th_ClearGeometry(); }, true);
 }
 
+void GeomBkgndThread::RShowOutlines(bool on)
+{
+    // Only this thread changes what they are made of, so readers needn't wait.
+    if (std::exchange(state->outlines, on) != on)
+        PushRequest([this, on] { state->walk.ShowOutlines(on); }, false);
+}
+
 void GeomBkgndThread::RSetLayersForCloud(std::vector<bool> visible_layers)
 {
     PushRequest([this, visible_layers =

@@ -70,6 +70,8 @@ public:
                           std::function<void()> report_too_cramped = {});
     void RNativeCloseGroup(int close_levels);
     void RApplyMaterialReplacements(std::shared_ptr<MaterialUpdates> matupdates);
+    // They take a good part of a load, so they are only worked out while they show.
+    void RShowOutlines(bool on);
     // Turns components that always face the user towards a point of the model. Waits for an open
     // cycle; the newest point wins.
     void RReorientComponentInstances(engine::Vector3 towards);

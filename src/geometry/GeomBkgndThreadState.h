@@ -28,6 +28,7 @@ struct GeomBkgndThread::State {
 
     // ── Main thread ──
     bool in_progress = false; // a cycle is open
+    bool outlines = false;
     std::optional<engine::Vector3> pending_reorient_component_instances;
 
     // ── Geometry thread ──

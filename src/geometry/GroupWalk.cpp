@@ -393,8 +393,23 @@ void GroupWalk::FixEdgesProfile(GroupGeometry& ggeom)
 void GroupWalk::BuildEdgesProfile(GroupGeometry& ggeom)
 {
     ggeom.Th_ForgetEdgesProfile();
-    if (ggeom.HasGotRenderedGeometries())
+    if (outlines && ggeom.HasGotRenderedGeometries())
         ggeom.Th_SetEdgesProfile(feed.Th_BuildEdgesProfile(ggeom));
+}
+
+void GroupWalk::ShowOutlines(bool on)
+{
+    outlines = on;
+    std::vector<Group> open{geometry.topggeom};
+    while (!open.empty() && !thread.IsShutdown()) {
+        const Group next = std::move(open.back());
+        open.pop_back();
+        if (next->visibility == Visibility::Regular)
+            BuildEdgesProfile(*next);
+        open.insert(open.end(), next->children.begin(), next->children.end());
+    }
+    feed.Th_ClearEdgesProfileBuilder();
+    feed.Th_FlushEdgesProfiles();
 }
 
 void GroupWalk::SetGroupAnim(GroupGeometry& ggeom, std::uint8_t new_anim)

@@ -69,7 +69,8 @@ public:
     void UpdateOrientationAngleRec(const Group& ggeom, float angle);
     void ResetOrientations(const ComponentDefinition& cdef);
     void SetGroupAnim(GroupGeometry& ggeom, std::uint8_t new_anim);
-    void BuildEdgesProfile(GroupGeometry& ggeom);
+    void BuildEdgesProfile(GroupGeometry& ggeom); // if outlines are on
+    void ShowOutlines(bool on);
 
 private:
     void ForgetBounds(ComponentDefinition& cdef);
@@ -115,7 +116,7 @@ private:
     IdentityToken cookie_got_data = IdentityToken::New();
     std::unordered_map<Definition, bool> components_updated; // in this cycle; true: incrementally
     std::map<IdentityToken, UpdateCDef> record_add_entities;
-    bool recurse_all_groups = false;
+    bool recurse_all_groups = false, outlines = false;
     std::optional<std::vector<bool>> show_layers;
 
     Visibility visibility_outside_current = Visibility::Regular;

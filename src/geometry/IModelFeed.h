@@ -68,6 +68,7 @@ public:
     virtual int Th_BuildEdgesProfile(const GroupGeometry& ggeom) = 0;
     virtual void Th_UnregisterEdgesProfile(int registration) = 0;
     virtual void Th_ClearEdgesProfileBuilder() = 0; // frees what building outlines has kept
+    virtual void Th_FlushEdgesProfiles() = 0;       // outlines alone show before the next picture
 
     // ── The rest ──
 

@@ -30,6 +30,7 @@ public:
     int Th_BuildEdgesProfile(const GroupGeometry& ggeom) override;
     void Th_UnregisterEdgesProfile(int registration) override;
     void Th_ClearEdgesProfileBuilder() override;
+    void Th_FlushEdgesProfiles() override { meshes->pending_updates = true; }
     void Th_Flush() override;
     void Th_FlushAfterAnimate() override;
     void Th_PrepareMeshCollidersData() override;

@@ -45,20 +45,47 @@ Vector2 UnitOrZero(Vector2 v)
 
 } // namespace
 
-std::size_t ProfileBuilder::HashEdge::operator()(const Edge& edge) const
+std::uint32_t ProfileBuilder::Hash(const Edge& edge)
 {
     std::uint64_t hash = 0;
     for (Vector3 v : {edge.v1, edge.v2})
         for (int i = 0; i < 3; ++i) // + 0: both zeros are equal
             hash = (hash ^ std::bit_cast<std::uint32_t>(v[i] + 0.0f)) * 0x9E3779B97F4A7C15u,
             hash ^= hash >> 32;
-    return hash;
+    return std::uint32_t(hash);
+}
+
+// Of the edge, or where it belongs.
+ProfileBuilder::Place& ProfileBuilder::Find(const Edge& edge, std::uint32_t hash)
+{
+    const std::size_t mask = places.size() - 1;
+    for (std::size_t i = hash & mask;; i = (i + 1) & mask) {
+        Place& place = places[i];
+        if (place.edge == NOWHERE || (place.hash == hash && edges[place.edge].first == edge))
+            return place;
+    }
+}
+
+void ProfileBuilder::DoublePlaces()
+{
+    const std::vector<Place> old = std::move(places);
+    places.assign(2 * old.size(), {0, NOWHERE});
+    const std::size_t mask = places.size() - 1;
+    for (Place place : old) {
+        if (place.edge == NOWHERE)
+            continue;
+        std::size_t i = place.hash & mask;
+        while (places[i].edge != NOWHERE)
+            i = (i + 1) & mask;
+        places[i] = place;
+    }
 }
 
 void ProfileBuilder::Start()
 {
-    places.clear();
+    constexpr std::size_t OF_A_BOX = 32;
     edges.clear();
+    places.assign(OF_A_BOX, {0, NOWHERE});
 }
 
 void ProfileBuilder::Clear()
@@ -75,12 +102,17 @@ void ProfileBuilder::AddEdge(Vector3 v1, Vector3 v2, Vector3 n, std::uint32_t ed
         std::swap(v1, v2);
         n = -n; // so that n x (v2 - v1) still points into the face
     }
-    auto [place, is_new] = places.try_emplace({v1, v2}, int(edges.size()));
-    if (is_new) {
-        edges.push_back({{v1, v2}, {n, Vector3(0), ONE_VECTOR, edge_anim_mat}});
+    const Edge edge{v1, v2};
+    const std::uint32_t hash = Hash(edge);
+    Place& place = Find(edge, hash);
+    if (place.edge == NOWHERE) {
+        place = {hash, int(edges.size())};
+        edges.push_back({edge, {n, Vector3(0), ONE_VECTOR, edge_anim_mat}});
+        if (2 * edges.size() > places.size())
+            DoublePlaces();
         return;
     }
-    EdgeInfo& info = edges[place->second].second;
+    EdgeInfo& info = edges[place.edge].second;
     if (info.angle == ANGLE_OVERFLOW)
         return;
     if (info.angle == ONE_VECTOR) {

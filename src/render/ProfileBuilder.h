@@ -3,8 +3,6 @@
 // are when the eye sees one of their faces from the front and another from behind, which the GPU
 // decides for each camera. Edges whose faces open by half a turn or more never are.
 
-#include <unordered_map>
-
 #include "render/ProfileBlocks.h"
 
 class ProfileBuilder {
@@ -23,9 +21,7 @@ private:
         engine::Vector3 v1, v2;
         bool operator==(const Edge&) const = default;
     };
-    struct HashEdge {
-        std::size_t operator()(const Edge& edge) const;
-    };
+    static std::uint32_t Hash(const Edge& edge);
     struct EdgeInfo {
         engine::Vector3 normal1, normal2{0};
         float angle;                 // between the two, or one of the states
@@ -34,6 +30,16 @@ private:
     // States in place of an angle.
     static constexpr float ONE_VECTOR = 11, TWO_VECTORS = 12, ANGLE_OVERFLOW = 13;
 
-    std::unordered_map<Edge, int, HashEdge> places; // in `edges`
-    std::vector<std::pair<Edge, EdgeInfo>> edges;   // in the order in which they came
+    std::vector<std::pair<Edge, EdgeInfo>> edges; // in the order in which they came
+    // Where they are: open addressing, at most half full, a power of two. Each group has a table of
+    // its own size, for wiping one as large as the largest needs takes far longer than most groups.
+    struct Place {
+        std::uint32_t hash;
+        int edge; // NOWHERE: none
+    };
+    static constexpr int NOWHERE = -1;
+    std::vector<Place> places;
+
+    Place& Find(const Edge& edge, std::uint32_t hash);
+    void DoublePlaces();
 };

@@ -73,6 +73,7 @@ public:
     int Th_BuildEdgesProfile(const GroupGeometry&) override { return ++profiles; }
     void Th_UnregisterEdgesProfile(int) override { --profiles; }
     void Th_ClearEdgesProfileBuilder() override {}
+    void Th_FlushEdgesProfiles() override {}
     void Th_Flush() override { calls.push_back("flush"); }
     void Th_FlushAfterAnimate() override { calls.push_back("flush after animate"); }
     void Th_PrepareMeshCollidersData() override { calls.push_back("colliders"); }

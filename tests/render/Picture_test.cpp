@@ -110,6 +110,7 @@ TEST_F(ModelPicture, ListsEachEdgeOnceAndPicksOutlinesForEachCamera)
 {
     renderer->SetActiveEdgeStyle({.opts = EdgeStyle::DrawHQEdges | EdgeStyle::ComputeProfileEdges |
                                           EdgeStyle::DrawThickProfiles});
+    thread->RShowOutlines(true);
     EntityStream box;
     AddBox(box, {0, 0, 0}, {1, 1, 1}, 1);
     Update({{0, box}});
@@ -138,6 +139,8 @@ TEST_F(ModelPicture, OutlinesFollowTheShapeAsItTurns)
     EntityStream box;
     AddBox(box, {-0.5, -0.5, -0.5}, {1, 1, 1}, 1);
     Update({{0, box}});
+    thread->RShowOutlines(true); // they come also when the model is there already
+    Settle();
     LookFrom({0, 0, -2.5f}, {0, 0, 0});
     auto near = [](const std::vector<bool>& pixels, int x, int y) {
         for (int dy = -2; dy <= 2; ++dy)
@@ -205,7 +208,8 @@ TEST_F(ModelPicture, AMeshThatCantBeUploadedWaitsForTheNextTime)
     Log::Unlisten(listener);
 }
 
-// Groups are lifted towards the eye, each by another step, so that those in one plane don't flicker.
+// Groups are lifted towards the eye, each by another step, so that those in one plane don't
+// flicker.
 TEST_F(ModelPicture, WhatLiesBehindStaysBehindFarAway)
 {
     EntityStream wall;
@@ -325,6 +329,7 @@ TEST_F(ModelPicture, AHundredModelsLeaveNothingBehind)
     decltype(live()) after_first{};
     for (int i = 0; i < 100; ++i) {
         NewModel();
+        thread->RShowOutlines(true);
         renderer->SetHighQuality(i % 2 == 0);
         renderer->SetActiveEdgeStyle({.opts = EdgeStyle::DrawHQEdges |
                                               EdgeStyle::DrawThickProfiles |
