@@ -1,4 +1,5 @@
 uniform usamplerBuffer MCompactVertices, MNormals;
+uniform vec4 MRevLightDirection;
 layout(location = 3) in vec3 front_uvq_in;
 layout(location = 4) in vec3 back_uvq_in;
 flat out uint pair;
@@ -23,5 +24,6 @@ void main()
     back_uvq = back_uvq_in;
     stem = vec4(uvec4(word >> 9, word >> 10, word >> 11, 0u) & 1u);
     stem.a = float(word >> 12 & 127u);
-    light = float(word >> 24) - 128.0;
+    // How much it faces the sun is stored, for things at rest.
+    light = animation > 1u ? dot(normalize(normal), MRevLightDirection.xyz) : float(word >> 24) - 128.0;
 }

@@ -60,6 +60,8 @@ void main()
 kernel SelectProfileEdges
 --compute
 layout(local_size_x = 64) in;
+layout(std140) uniform CBufZozeRevezu { vec4 shared_table[826]; };
+const int ANIM_INVERSES = 442;
 layout(std140) uniform CBuf_MLocalCameraPos { vec4 eye[128]; };
 uniform usamplerBuffer MEdgeVertices;
 buffer RWMArgsIndices { uint arguments[]; };
@@ -75,7 +77,15 @@ void main()
     vec3 v1 = uintBitsToFloat(a.xyz), e = uintBitsToFloat(uvec3(b.yz, c.x));
     float alpha = uintBitsToFloat(b.x), beta = uintBitsToFloat(c.y);
 
-    vec3 to_eye = eye[0].xyz - v1, size = abs(e);
+    // Edges that are animated are stored at rest, so the eye goes where it is from there.
+    vec3 seen_from = eye[0].xyz;
+    uint animation = c.z >> 8 & 255u;
+    if (animation > 1u) {
+        int at = ANIM_INVERSES + 3 * int(animation);
+        vec4 one = vec4(seen_from, 1.0);
+        seen_from = vec3(dot(shared_table[at], one), dot(shared_table[at + 1], one), dot(shared_table[at + 2], one));
+    }
+    vec3 to_eye = seen_from - v1, size = abs(e);
     vec2 seen; // along the edge, as the records were made
     if (size.x > size.y && size.x > size.z)
         seen = (to_eye - e * (to_eye.x / e.x)).yz;
@@ -143,12 +153,13 @@ uint hash_point(uvec3 p, uint hash)
     return mixed(mixed(mixed(hash, p.x), p.y), p.z);
 }
 
-bool first_of_its_kind(uint a, uint b, uint color)
+// Two edges in one place differ if their colours do, or how they move.
+bool first_of_its_kind(uint a, uint b, uint look)
 {
     uvec3 pa = texelFetch(MCompactVertices, int(a)).xyz, pb = texelFetch(MCompactVertices, int(b)).xyz;
     // Sums are the same in either direction.
-    uint place = hash_point(pa, 7u) + hash_point(pb, 7u) + color;
-    uint known_as = mixed(hash_point(pa, 77u) + hash_point(pb, 77u), color) | 1u;
+    uint place = hash_point(pa, 7u) + hash_point(pb, 7u) + look;
+    uint known_as = mixed(hash_point(pa, 77u) + hash_point(pb, 77u), look) | 1u;
     place = mixed(place, 1u);
     for (uint i = 0u; i < 64u; i++) {
         uint there = atomicCompSwap(table[(place + i) & 0xFFFFFu], 0u, known_as);
@@ -165,8 +176,9 @@ void add_side(uint from, uint to, uint flags, bool flipped)
     if ((flags & uint(MEdgeRenderingMinValue)) == 0u)
         return;
     uint colored = flipped ? from : to, other = flipped ? to : from;
-    uint color = texelFetch(MNormals, int(colored)).x >> 16 & 255u;
-    if (!first_of_its_kind(from, to, color))
+    uint word = texelFetch(MNormals, int(colored)).x;
+    uint color = word >> 16 & 255u, animation = word >> 9 & 127u;
+    if (!first_of_its_kind(from, to, animation > 1u ? animation << 8 | color : color))
         return;
     uint at = atomicAdd(lines[0], 2u) + 16u;
     if (at + 2u > uint(MEdgeRenderingRoom)) {

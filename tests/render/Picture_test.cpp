@@ -149,8 +149,17 @@ TEST_F(ModelPicture, OutlinesFollowTheShapeAsItTurns)
                     return true;
         return false;
     };
-    for (int step = 0; step < 36; ++step) {
-        renderer->transform->SetLocalRotation(Euler({step * 7.0f, step * 10.0f, 0}));
+    for (int step = 0; step < 72; ++step) {
+        // The second time the box is turned by an animation.
+        const Quaternion turn = Euler({step * 7.0f, step * 10.0f, 0});
+        if (step == 36) {
+            thread->RSetAnimation(geometry->topggeom, 0, 5);
+            Settle();
+        }
+        if (step < 36)
+            renderer->transform->SetLocalRotation(turn);
+        else
+            renderer->SetAnimationMatrix(5, glm::mat4_cast(turn));
         renderer->SetActiveEdgeStyle({});
         Draw();
         std::vector<bool> filled(SIZE * SIZE), border(SIZE * SIZE), lines(SIZE * SIZE);
