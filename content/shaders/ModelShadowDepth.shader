@@ -40,7 +40,7 @@ void main()
 #else
 in vec3 local;
 #endif
-uniform float MShadowForceDithering;
+uniform float MShadowForceDithering; // 0: it isn't dithered; else so much of it casts shadows
 uniform float CutPlane_Shadows; // 0: what is cut off casts none, 2: at half strength
 out vec4 result;
 
@@ -61,7 +61,7 @@ void main()
 #endif
 #ifdef PASS_WITHOUT_CLEAR_TEXELS
     float alpha = this_side().color.a;
-    if (MShadowForceDithering > 0.0 ? alpha < threshold() : alpha < 0.5)
+    if (MShadowForceDithering > 0.0 ? alpha * MShadowForceDithering < threshold() : alpha < 0.5)
         discard;
 #endif
     result = vec4((e_depth - 0.5) * 128.0, 0.0, 0.0, 1.0);

@@ -390,7 +390,7 @@ void ZozeRevezu::State::BuildShadows(ZozeRevezu& owner)
         } else {
             block = m.mpb;
         }
-        block.Set(prop::FORCE_DITHERING, pseudo ? 1.0f : 0.0f);
+        block.Set(prop::FORCE_DITHERING, !pseudo ? 0 : pseudo_opaque_alpha < 1 ? 0.5f : 1);
         commands.Draw(m.buffers.mesh.Get(), 0, Matrix4x4(1),
                       (passthrough ? shadow_depth_back : shadow_depth).Get(), whole ? 0 : 1, block);
     }
@@ -485,7 +485,7 @@ bool ZozeRevezu::SetPseudoOpaqueAlpha(float alpha)
     bool crossed = casts != (old >= PSEUDO_OPAQUE_ALPHA_SHADOW_THRESHOLD);
     if (crossed || dithered_or_not)
         state->cmdbuf_shadows_needs_update = true;
-    return crossed;
+    return crossed || dithered_or_not;
 }
 
 // ------------------------------------------------------------------ light
