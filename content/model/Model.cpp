@@ -7,7 +7,6 @@ using namespace engine;
 
 ENGINE_TEMPLATE("Model", [](SceneObject& root) {
     root.Add<Model>()->largeSketchPrefab = Resource<ZozeRevezu>("Model/Renderer");
-    SceneObject::Create("Referential", root.transform);
 })
 
 ENGINE_FOLDER("model", {"Model"})

@@ -1,13 +1,42 @@
-// Frames round groups, which stand in the model; and the rulers of tools that turn things.
+// What always stands in the model: its axes, and frames round groups. And the rulers of tools that
+// turn things.
 
 #include "content/OverlayIds.h"
+#include "tools/overlays/BuiltMeshes.h"
 #include "tools/overlays/CircularRuler.h"
 #include "tools/overlays/StaticGroupFrames.h"
 
 using namespace engine;
 
+// --- Axes
+
+ENGINE_MATERIAL("Overlays/Red axis", "ModelAxis", [](Material& m) {
+    m.Set("_Color", Color{0.85f, 0.1f, 0.1f, 1});
+})
+ENGINE_MATERIAL("Overlays/Green axis", "ModelAxis", [](Material& m) {
+    m.Set("_Color", Color{0.1f, 0.6f, 0.1f, 1});
+})
+ENGINE_MATERIAL("Overlays/Blue axis", "ModelAxis", [](Material& m) {
+    m.Set("_Color", Color{0.1f, 0.25f, 0.9f, 1});
+})
+
+// Turned by the model, in this order: the desktop's X, Y and Z, of which Z is up.
+ENGINE_TEMPLATE("Model_Referential", [](SceneObject& root) {
+    constexpr float LENGTH = 500; // of the model's metres: a town has room
+    for (const char* color : {"Red", "Green", "Blue"}) {
+        auto axis = SceneObject::Create(color, root.transform);
+        axis->transform->SetLocalScale({1, 1, LENGTH});
+        axis->Add<MeshHolder>();
+        axis->Add<MeshRenderer>()->materials = {
+            Resource<Material>("Overlays/" + std::string(color) + " axis")};
+        axis->Add<ReferentialAxis>();
+    }
+})
+
+// --- Frames
+
 ENGINE_MATERIAL("Overlays/Group frame", "OverlayLine", [](Material& m) {
-    m.Set("_Color", Color{0.35f, 0.45f, 0.6f, 1});
+    m.Set("_Color", Color{0.95f, 0.4f, 0.4f, 1}); // that of a locked group is a darker red
 })
 ENGINE_MATERIAL("Overlays/Component frame", "OverlayLine", [](Material& m) {
     m.Set("_Color", Color{0.5f, 0.3f, 0.65f, 1});
@@ -23,7 +52,7 @@ ENGINE_TEMPLATE("Model_Group Frames", [](SceneObject& root) {
     root.Add<StaticGroupFrames>();
 })
 
-ENGINE_FOLDER("tools/overlays", {"Model_Group Frames"})
+ENGINE_FOLDER("tools/overlays", {"Model_Group Frames", "Model_Referential"})
 
 // --- Rulers
 
