@@ -101,6 +101,7 @@ void Model::SetupEmptyModel(std::vector<Vector3d> min_max, float new_initial_sca
             geometry->cgeometry = engine->NewState(geometry);
     Geometry::SetCurrent(geometry);
     geometry->UpdateEdgeStyle();
+    SetShadowInfo(); // the new renderer doesn't know the sun yet
     huge_sketch->SetPseudoOpaqueAlpha(
         std::clamp(static_cast<float>(GetOptionPseudoOpaqueAlpha()) / 100, 0.0f, 1.0f));
     if (auto screen = Offered<ILoadingScreen>())
