@@ -271,10 +271,23 @@ void Picks::SelectOnFace::Flash(Color color)
         FlashOrthogonalFace(*face, color);
 }
 
+// Silhouettes are for solid things: that of a face would lie over all of it, and over the hand.
+static void FlashFaceAndBorder(const FaceDefinition& face, Color color,
+                               const Matrix4x4d& place = Matrix4x4d::identity)
+{
+    OverlayDrawing::OverlayFace(face, Selection::GetTintMaterial(color), {.transform = place});
+    face.ForEachLoop([&](const FaceDefinition::Loop& loop) {
+        std::vector<Vector3d> corners(loop.Vertices().begin(), loop.Vertices().end());
+        for (Vector3d& corner : corners)
+            corner = place.MultiplyPoint(corner);
+        OverlayDrawing::OverlayLoop(corners, Selection::GetMaterial(color),
+                                    {.thickness = OverlayDrawing::THICK_LINE});
+    });
+}
+
 void Picks::SelectOnFace::FlashOrthogonalFace(const FaceDefinition& face, Color color)
 {
-    OverlayDrawing::OverlayGeneralPolygon(face, Selection::GetTintMaterial(color),
-                                          Selection::GetSilhouetteMaterial(color));
+    FlashFaceAndBorder(face, color);
 }
 
 void Picks::SelectOnFace::FlashSelection(InstancedSelection& inst)
@@ -468,9 +481,7 @@ void Picks::SelectGroup::FlashPossiblyInsideSubgroup(Color color)
         if (!on_face->face || !geometry)
             return;
         if (auto access = ReadNow(geometry))
-            OverlayDrawing::OverlayFace(
-                *on_face->face, Selection::GetTintMaterial(color),
-                {.mat2 = Selection::GetSilhouetteMaterial(color), .transform = matrix});
+            FlashFaceAndBorder(*on_face->face, color, matrix);
     } else if (auto edge = std::dynamic_pointer_cast<SelectAlongEdge>(item_select)) {
         OverlayDrawing::OverlayEdge(matrix.MultiplyPoint(edge->p1), matrix.MultiplyPoint(edge->p2),
                                     Selection::GetMaterial(color),
