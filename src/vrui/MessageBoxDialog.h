@@ -44,6 +44,7 @@ private:
     void ClickButtonYesNo(bool yes);
     void Fill(const Box& box);
     std::function<void(Controller&, bool)> click_yes_no;
+    engine::Owned<engine::Material> title_material;
 };
 BOOST_DESCRIBE_STRUCT(MessageBoxDialog, (engine::Component),
                       (titleCube, titleText, contentText, OKButton, YesNoCancelButtons,
