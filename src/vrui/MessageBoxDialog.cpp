@@ -72,7 +72,8 @@ void MessageBoxDialog::Fill(const Box& box)
     if (box.click_ok)
         click_yes_no = [click_ok = box.click_ok](Controller& ctrl, bool) { click_ok(ctrl); };
 
-    // A copy of its own rather than a block: that would win over the looks of touched and held bars.
+    // A copy of its own rather than a block: that would win over the looks of touched and held
+    // bars.
     title_material = Owned<Material>(titleCube->materials.at(0)->Copy());
     title_material->Set("_Color", box.title_color);
     titleCube->materials[0] = title_material.Get();

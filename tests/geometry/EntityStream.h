@@ -77,6 +77,27 @@ public:
             Add(value);
         return *this;
     }
+    // n × n squares that share their edges.
+    static EntityStream Grid(int n)
+    {
+        EntityStream stream;
+        stream.bytes.reserve(std::size_t(n) * n * 230);
+        auto along_x = [&](int x, int z) { return 1 + z * n + x; };
+        auto along_z = [&](int x, int z) { return 1 + n * (n + 1) + x * n + z; };
+        for (int z = 0; z <= n; z++)
+            for (int x = 0; x < n; x++)
+                stream.Edge(along_x(x, z), {double(x), 0, double(z)}, {x + 1.0, 0, double(z)});
+        for (int x = 0; x <= n; x++)
+            for (int z = 0; z < n; z++)
+                stream.Edge(along_z(x, z), {double(x), 0, double(z)}, {double(x), 0, z + 1.0});
+        const int first_face = along_z(n, n);
+        for (int z = 0; z < n; z++)
+            for (int x = 0; x < n; x++)
+                stream.Face(first_face + z * n + x, {0, 1, 0},
+                            {{double(along_x(x, z)), double(along_z(x + 1, z)),
+                              -double(along_x(x, z + 1)), -double(along_z(x, z))}});
+        return stream;
+    }
     // What begins the payload of "addentities".
     EntityStream& Removing(std::vector<double> ids)
     {

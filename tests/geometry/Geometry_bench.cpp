@@ -76,28 +76,6 @@ struct BenchModel {
     }
 };
 
-// n × n squares that share their edges.
-RawBytes Grid(int n)
-{
-    EntityStream stream;
-    stream.bytes.reserve(std::size_t(n) * n * 230);
-    auto along_x = [&](int x, int z) { return 1 + z * n + x; };
-    auto along_z = [&](int x, int z) { return 1 + n * (n + 1) + x * n + z; };
-    for (int z = 0; z <= n; z++)
-        for (int x = 0; x < n; x++)
-            stream.Edge(along_x(x, z), {double(x), 0, double(z)}, {x + 1.0, 0, double(z)});
-    for (int x = 0; x <= n; x++)
-        for (int z = 0; z < n; z++)
-            stream.Edge(along_z(x, z), {double(x), 0, double(z)}, {double(x), 0, z + 1.0});
-    const int first_face = along_z(n, n);
-    for (int z = 0; z < n; z++)
-        for (int x = 0; x < n; x++)
-            stream.Face(first_face + z * n + x, {0, 1, 0},
-                        {{double(along_x(x, z)), double(along_z(x + 1, z)),
-                          -double(along_x(x, z + 1)), -double(along_z(x, z))}});
-    return stream;
-}
-
 double UsedMegabytes()
 {
     return double(mallinfo2().uordblks + mallinfo2().hblkhd) / (1 << 20);
@@ -117,7 +95,7 @@ double PeakMegabytes()
 static void SetEntities(benchmark::State& state)
 {
     const int n = int(std::sqrt(double(state.range(0))));
-    const RawBytes grid = Grid(n);
+    const RawBytes grid = EntityStream::Grid(n);
     for (auto _ : state) {
         std::vector<std::uint8_t> copy;
         const double copying = Took([&] { // to new memory, since that is what building takes
@@ -154,7 +132,7 @@ BENCHMARK(SetEntities)
 // A second place of the same squares costs what a place costs.
 static void MemoryOfAPlace(benchmark::State& state)
 {
-    const RawBytes grid = Grid(1000);
+    const RawBytes grid = EntityStream::Grid(1000);
     for (auto _ : state) {
         BenchModel model;
         model.Load({{0, EntityStream().Group(7, 3)}, {3, grid}});
@@ -211,7 +189,7 @@ static void NearestFace(benchmark::State& state)
 {
     const int n = int(std::sqrt(double(state.range(0))));
     BenchModel model;
-    model.Load({{0, Grid(n)}});
+    model.Load({{0, EntityStream::Grid(n)}});
     model.Settle();
     const auto leaves = model.geometry->topggeom->RenderedGeometries();
     std::uint64_t random = 1;

@@ -9,12 +9,12 @@
 
 using engine::JsonValue;
 
-StageProcess::StageProcess(std::vector<std::string> arguments)
+StageProcess::StageProcess(std::vector<std::string> arguments, const char* program)
 {
     int in[2], out[2];
     if (pipe2(in, O_CLOEXEC) != 0 || pipe2(out, O_CLOEXEC) != 0)
         throw std::runtime_error("no pipes");
-    std::vector<char*> values{const_cast<char*>(STAGE_PROGRAM)};
+    std::vector<char*> values{const_cast<char*>(program ? program : STAGE_PROGRAM)};
     for (auto& argument : arguments)
         values.push_back(argument.data());
     values.push_back(nullptr);

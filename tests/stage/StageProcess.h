@@ -10,12 +10,14 @@
 class StageProcess {
 public:
     // Waits for the first answer. Its log goes where the test's own goes.
-    explicit StageProcess(std::vector<std::string> arguments = {});
-    ~StageProcess(); // kills it if it still runs
+    explicit StageProcess(std::vector<std::string> arguments = {},
+                          const char* program = nullptr); // none: the one built beside it
+    ~StageProcess();                                      // kills it if it still runs
     StageProcess(const StageProcess&) = delete;
 
     const engine::JsonValue& Ready() const { return ready; } // the first answer
     int Port() const { return ready.At("port").Int(); }
+    int Pid() const { return process; }
 
     std::string Ask(std::string_view line);      // the answer as it came
     engine::JsonValue Do(std::string_view line); // throws when the answer is an error

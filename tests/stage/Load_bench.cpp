@@ -1,0 +1,262 @@
+// What people wait for: the whole road of a large model, from its bytes on the wire to the picture,
+// in the real program. Each figure is a ratio to something measured in the same run, so that any
+// machine can check it. QUORVANE_STAGE names another program than the one built beside this, such
+// as that of a release.
+
+#include <cmath>
+#include <fstream>
+#include <thread>
+
+#include <benchmark/benchmark.h>
+
+#include "engine/platform/Net.h"
+#include "geometry/EntityStream.h"
+#include "peers/Models.h"
+#include "stage/StageProcess.h"
+
+namespace {
+
+using Content =
+    std::vector<std::pair<int, RawBytes>>; // definitions by their ids, the top one first
+
+double Now()
+{
+    return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch())
+        .count();
+}
+
+class Headset {
+public:
+    Headset() : stage({}, std::getenv("QUORVANE_STAGE"))
+    {
+        Look(0);
+        for (int i = 0; i < 20; i++)
+            Frame();
+        desktop = engine::TcpSocket::Connect({0x7F000001, uint16_t(stage.Port())});
+        reader = std::thread([this] {
+            std::vector<uint8_t> bytes(1 << 16);
+            std::string text;
+            for (int count; (count = desktop->Receive(bytes)) > 0;) {
+                text.append(bytes.begin(), bytes.begin() + count);
+                for (size_t at; (at = text.find(LAST_REPORT)) != text.npos; loaded++)
+                    text.erase(0, at + LAST_REPORT.size());
+            }
+        });
+    }
+    ~Headset()
+    {
+        stage.Kill();
+        reader.join();
+    }
+
+    double Frame() // its seconds
+    {
+        const double start = Now();
+        stage.Do(R"({"do":"frames","n":1,"wait":false})");
+        return Now() - start;
+    }
+    double StillFrame() // the middle one of many
+    {
+        std::vector<double> times(31);
+        for (double& time : times)
+            time = Frame();
+        std::nth_element(times.begin(), times.begin() + 15, times.end());
+        return times[15];
+    }
+    void Look(int down) // degrees
+    {
+        stage.Do(R"({"do":"head","position":[0,1.6,0],"rotation":[)" + std::to_string(down) +
+                 ",0,0]}");
+    }
+
+    struct Wait {
+        double seconds = 0, longest_frame = 0;
+    };
+    Wait Load(const Content& content)
+    {
+        const int before = loaded;
+        return Send(ModelOf(content), [&] { return loaded > before; });
+    }
+    // What follows comes when all else is done, so there is nothing to send but this.
+    Wait Update(const Content& content, const char* cmd)
+    {
+        Settle();
+        std::vector<peers::Frame> frames;
+        for (const auto& frame : peers::MakeSquare().AsUpdate())
+            if (frame.record["cmd"] != "setentities")
+                frames.push_back(frame);
+        for (auto& [id, raw] : content)
+            frames.insert(frames.end() - 1,
+                          {{{"cmd", cmd}, {"id", id}}, {raw.data(), raw.data() + raw.size()}});
+        return Send(Packed(frames), [&] { return Uploaded() > 0; });
+    }
+    void Settle()
+    {
+        stage.Do(R"({"do":"frames","n":30})");
+        Uploaded();
+    }
+    double Megabytes() const // of memory that is in use
+    {
+        std::ifstream status("/proc/" + std::to_string(stage.Pid()) + "/status");
+        for (std::string line; std::getline(status, line);)
+            if (line.starts_with("VmRSS:"))
+                return std::stod(line.substr(6)) / 1024;
+        return 0;
+    }
+
+private:
+    static constexpr std::string_view LAST_REPORT = "\"model group bytes\"";
+
+    static std::vector<uint8_t> Packed(const std::vector<peers::Frame>& frames)
+    {
+        std::vector<uint8_t> bytes;
+        for (const auto& frame : frames) {
+            const peers::Bytes packed = peers::Pack(frame);
+            bytes.insert(bytes.end(), packed.begin(), packed.end());
+        }
+        return bytes;
+    }
+    static std::vector<uint8_t> ModelOf(const Content& content)
+    {
+        std::vector<peers::Frame> frames;
+        for (auto& frame : peers::MakeSquare().frames) {
+            if (frame.record["cmd"] == "clearmodel")
+                frame.record["transform"] = {0, 0, 0, 40000, 40000, 100};
+            if (frame.record["cmd"] != "setentities") {
+                frames.push_back(frame);
+                continue;
+            }
+            for (auto& [id, raw] : content)
+                frames.push_back({{{"cmd", "setentities"}, {"id", id}, {"name", "large"}},
+                                  {raw.data(), raw.data() + raw.size()}});
+        }
+        return Packed(frames);
+    }
+    // Frames come at the pace of a display, until `done` and one more: that is the whole picture.
+    template <class Done>
+    Wait Send(const std::vector<uint8_t>& bytes, Done done)
+    {
+        Wait wait;
+        const double start = Now();
+        std::thread sender([&] { desktop->SendAll(bytes); });
+        for (bool last = false; !last;) {
+            last = done();
+            const double frame = Frame();
+            wait.longest_frame = std::max(wait.longest_frame, frame);
+            if (!last)
+                std::this_thread::sleep_for(std::chrono::duration<double>(1 / 72.0 - frame));
+        }
+        sender.join();
+        wait.seconds = Now() - start;
+        return wait;
+    }
+    int64_t Uploaded() // since the last time
+    {
+        return int64_t(stage.Do(R"({"do":"counters"})").At("uploaded").Number());
+    }
+
+    StageProcess stage;
+    std::unique_ptr<engine::TcpSocket> desktop;
+    std::thread reader;
+    std::atomic<int> loaded = 0;
+};
+
+double CopyingToNewMemory(const RawBytes& bytes)
+{
+    const double start = Now();
+    std::vector<uint8_t> copy(bytes.data(), bytes.data() + bytes.size());
+    benchmark::DoNotOptimize(copy.data());
+    return Now() - start;
+}
+
+RawBytes Grid(int faces)
+{
+    return EntityStream::Grid(int(std::lround(std::sqrt(faces))));
+}
+
+} // namespace
+
+static void LoadingSquares(benchmark::State& state)
+{
+    const RawBytes grid = Grid(int(state.range(0)));
+    for (auto _ : state) {
+        Headset headset;
+        headset.Look(90);
+        const double empty = headset.StillFrame();
+        const auto wait = headset.Load({{0, grid}});
+        headset.Settle();
+        const double still = headset.StillFrame();
+        headset.Look(-90);
+        headset.Frame();
+        const double away = headset.StillFrame();
+        state.SetIterationTime(wait.seconds);
+        state.counters["load in copies of its bytes"] = wait.seconds / CopyingToNewMemory(grid);
+        state.counters["longest frame ms"] = wait.longest_frame * 1000;
+        state.counters["longest frame in still frames"] = wait.longest_frame / still;
+        state.counters["frame looking away in empty ones"] = away / empty;
+    }
+}
+BENCHMARK(LoadingSquares)
+    ->Arg(10'000)
+    ->Arg(1'000'000)
+    ->Iterations(1)
+    ->UseManualTime()
+    ->Unit(benchmark::kMillisecond);
+
+static void SmallGroupsBesideALargeOne(benchmark::State& state)
+{
+    const RawBytes large = Grid(250'000), small = Grid(4);
+    EntityStream groups;
+    for (int i = 0; i < 20'000; i++)
+        groups.Group(i + 1, 2, {i % 200 * 3.0, 1, i / 200 * 3.0});
+    EntityStream both = groups;
+    both.Group(20'001, 1);
+    for (auto _ : state) {
+        auto load = [](const Content& content) { return Headset().Load(content).seconds; };
+        const double apart = load({{0, large}}) + load({{0, groups}, {2, small}});
+        const double together = load({{0, both}, {1, large}, {2, small}});
+        state.SetIterationTime(together);
+        state.counters["in both apart"] = together / apart;
+    }
+}
+BENCHMARK(SmallGroupsBesideALargeOne)
+    ->Iterations(1)
+    ->UseManualTime()
+    ->Unit(benchmark::kMillisecond);
+
+static void OneFaceAdded(benchmark::State& state)
+{
+    Headset headset;
+    const double load = headset.Load({{0, Grid(500'000)}}).seconds;
+    int id = 10'000'000;
+    double all = 0;
+    for (auto _ : state) {
+        EntityStream face;
+        face.Removing({}).Polygon({{0, 1, 0}, {1, 1, 0}, {1, 1, 1}}, {0, 1, 0}, id += 10);
+        const double one = headset.Update({{0, face}}, "addentities").seconds;
+        all += one;
+        state.SetIterationTime(one);
+    }
+    state.counters["loads in"] = load / (all / double(state.iterations()));
+}
+BENCHMARK(OneFaceAdded)->Iterations(5)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+static void MemoryOfClosedModels(benchmark::State& state)
+{
+    const RawBytes large = Grid(540'000), square = Grid(1);
+    for (auto _ : state) {
+        Headset headset;
+        const double start = headset.Megabytes();
+        for (int i = 0; i < 3; i++) {
+            headset.Load({{0, large}});
+            headset.Settle();
+            state.counters["MB with the model"] = headset.Megabytes();
+            headset.Load({{0, square}});
+            headset.Settle();
+        }
+        state.counters["MB at the start"] = start;
+        state.counters["MB when closed"] = headset.Megabytes();
+        state.counters["times the start"] = headset.Megabytes() / start;
+    }
+}
+BENCHMARK(MemoryOfClosedModels)->Iterations(1)->Unit(benchmark::kMillisecond);
