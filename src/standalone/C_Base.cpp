@@ -1,6 +1,7 @@
 #include "standalone/C_Base.h"
 
 #include "engine/frame/Log.h"
+#include "standalone/PlaneDrawing.h"
 
 Vector3d C_Base::Place(const ContentEdit& cedit, const Vector3d& point)
 {
@@ -25,6 +26,20 @@ FaceRef C_Base::TryGetFace(const ContentEdit& cedit, int face_id) const
     if (!face)
         Warn("bad face_id " + std::to_string(face_id));
     return face;
+}
+
+FaceRef C_Base::TryGetCurrentFace(const ContentEdit& cedit, int face_id) const
+{
+    FaceRef face = TryGetFace(cedit, face_id);
+    if (!face || !cedit.FaceEdgeDefinitionIsRemoved(face))
+        return face;
+    const Vector3d& normal = face->plane.normal;
+    if (auto inside = PointInside(normal, LoopsOf(*face)))
+        for (FaceRef& other : cedit.EnumFedefs<FaceDefinition>(*inside))
+            if (Vector3d::Dot(other->plane.normal, normal) > 0 &&
+                VertexBVH::PointStrictlyInsideFace(*inside, *other))
+                return std::move(other);
+    return nullptr;
 }
 
 FaceEdgeRef C_Base::TryGetFaceOrEdge(const ContentEdit& cedit, int entity_id) const

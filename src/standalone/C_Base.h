@@ -25,6 +25,8 @@ protected:
     // held before this edit, even if it has been removed since. By its ends they find what is there
     // now.
     FaceRef TryGetFace(const ContentEdit& cedit, int face_id) const;
+    // The face as an earlier record of this edit has left it, or none when it is gone.
+    FaceRef TryGetCurrentFace(const ContentEdit& cedit, int face_id) const;
     FaceEdgeRef TryGetFaceOrEdge(const ContentEdit& cedit, int entity_id) const;
     GroupRef TryGetGroup(const ContentEdit& cedit, int group_id) const;
     std::vector<FaceEdgeRef> TryGetEdges(const ContentEdit& cedit, const SymEdge& edge) const;

@@ -28,11 +28,12 @@ void C_Pencil::UpdateGeometry(ContentEdit& cedit)
             C_Vertex(Place(cedit, (from + to) / 2)).UpdateGeometry(cedit);
         return;
     }
-    if (mode == SingleEdge && (cedit.bvh_vertex_tree().EdgeExistsAlready(from, to) ||
-                               !FindSplitPoints(cedit, from, to).empty()))
+    const bool is_there = cedit.bvh_vertex_tree().EdgeExistsAlready(from, to);
+    if (mode == SingleEdge && (is_there || !FindSplitPoints(cedit, from, to).empty()))
         return;
     corners = {from, to};
-    SplitGeometryAtPoints(cedit);
+    if (!is_there)
+        SplitGeometryAtPoints(cedit);
 
     cedit.added_any_face = false;
     for (size_t i = 1; i < corners.size(); i++) {

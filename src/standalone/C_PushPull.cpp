@@ -8,13 +8,13 @@
 
 FaceRef C_PushPull::TryGetFace(const ContentEdit& cedit) const
 {
-    return C_Base::TryGetFace(cedit, face_id);
+    return TryGetCurrentFace(cedit, face_id);
 }
 
 void C_PushPull::UpdateGeometry(ContentEdit& cedit) const
 {
     const FaceRef face = TryGetFace(cedit);
-    if (!face || cedit.FaceEdgeDefinitionIsRemoved(face))
+    if (!face)
         return;
     FaceRef moved = face;
     const Matrix4x4d way = Matrix4x4d::GetTranslationMatrix(face->plane.normal * distance);

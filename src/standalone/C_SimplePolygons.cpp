@@ -22,45 +22,41 @@ public:
         constexpr double LEAST_DISTANCE = 1e-10; // metres
 
         segments.clear();
-        std::vector<double> x;
+        corners.clear();
         for (const auto& loop : loops) {
             const int first = int(segments.size()), length = int(loop.size());
             auto flat = [&](int i) {
                 return Vector2d{Vector3d::Dot(right, loop[i].v), Vector3d::Dot(up, loop[i].v)};
             };
             for (int i = 0; i < length; i++) {
-                const int before = (i + length - 1) % length;
+                const int before = (i + length - 1) % length, after = (i + 1) % length;
                 Vector2d from = flat(before), to = flat(i);
-                x.push_back(to.x);
+                corners.push_back({to.x, first + i, first + after});
                 if (from.x > to.x)
                     std::swap(from, to);
                 segments.push_back({from, to, first + before});
             }
         }
-        std::sort(x.begin(), x.end());
-        return std::adjacent_find(x.begin(), x.end(), [](double a, double b) {
-                   return b - a < LEAST_DISTANCE;
-               }) == x.end();
+        std::sort(corners.begin(), corners.end(),
+                  [](const Corner& a, const Corner& b) { return a.x < b.x; });
+        return std::adjacent_find(corners.begin(), corners.end(),
+                                  [](const Corner& a, const Corner& b) {
+                                      return b.x - a.x < LEAST_DISTANCE;
+                                  }) == corners.end();
     }
 
+    // At each corner, what ends there goes first.
     bool IsSimple()
     {
-        struct Event {
-            double x;
-            bool starts; // at one corner, what ends there goes first
-            int segment;
-        };
-        std::vector<Event> events;
-        for (int i = 0; i < int(segments.size()); i++) {
-            events.push_back({segments[i].p1.x, true, i});
-            events.push_back({segments[i].p2.x, false, i});
-        }
-        std::stable_sort(events.begin(), events.end(), [](const Event& a, const Event& b) {
-            return a.x != b.x ? a.x < b.x : a.starts < b.starts;
-        });
         active.clear();
-        return std::all_of(events.begin(), events.end(), [&](const Event& event) {
-            return event.starts ? Enter(event.segment) : Leave(event.segment);
+        return std::all_of(corners.begin(), corners.end(), [&](const Corner& corner) {
+            for (int segment : {corner.before, corner.after})
+                if (segments[segment].p2.x == corner.x && !Leave(segment))
+                    return false;
+            for (int segment : {corner.before, corner.after})
+                if (segments[segment].p1.x == corner.x && !Enter(segment))
+                    return false;
+            return true;
         });
     }
 
@@ -133,6 +129,11 @@ private:
         return true;
     }
 
+    struct Corner {
+        double x;
+        int before, after; // the segments that meet there
+    };
+    std::vector<Corner> corners; // from left to right
     std::vector<Segment2D> segments;
     std::vector<int> active; // from the lowest up
 };

@@ -22,6 +22,8 @@ std::shared_ptr<SourceMaterial> BaseContentEdit::GetSourceMaterial(const std::st
 
 std::vector<CMat> BaseContentEdit::GetMaterialsList() const
 {
+    if (changed_materials)
+        return *changed_materials;
     auto materials = callback.Th_GetMaterials();
     std::erase_if(materials, [](const CMat& material) { return !material.qdef; });
     return materials;

@@ -19,6 +19,7 @@
 #include <optional>
 #include <span>
 #include <string>
+#include <unordered_map>
 #include <unordered_set>
 #include <vector>
 
@@ -79,6 +80,7 @@ public:
     // Transaction::Error: an id is 0 or less, or there twice, or the content hasn't come.
     explicit FaceEdgeCollection(CDefRef cdef);
 
+    const CDefRef& Definition() const { return cdef; }
     const FaceEdgeList& OriginalList() const { return cdef->FacesEdges(); }
     FaceEdgeRef TryGetFedefById(int id) const; // or none
     GroupRef TryGetGdefById(int id) const;     // or none
@@ -117,12 +119,16 @@ public:
     IOpEditorCallback& GetCallback() const { return callback; }
     // The default material for an empty name, and for one that the model doesn't have.
     std::shared_ptr<SourceMaterial> GetSourceMaterial(const std::string& name) const;
-    std::vector<CMat> GetMaterialsList() const; // those that are defined
+    // Those that are defined, as this edit has left them so far.
+    std::vector<CMat> GetMaterialsList() const;
+    std::optional<std::vector<CMat>> changed_materials; // none: the edit hasn't changed any
     // What this edit does besides: at the head, before its faces and edges change, the one recorded
     // last first; else after them, in the order of recording.
     void RecordExtraTransaction(SubTransactionRef t, bool head);
     // Strokes to set or delete. All of one edit are applied together, in this order.
     std::shared_ptr<NoteUpdates> _notes_updates; // none: there are none yet
+    // By id, what this edit has made of texts so far. None: it deletes that one.
+    std::unordered_map<int, TextRef> changed_texts;
 
     // Everything as one change, or none when nothing changes. Gives new definitions their ids.
     SubTransactionRef BuildTransaction(const CDefRef& cdef, const OtherContentEdits& other_cedits);
