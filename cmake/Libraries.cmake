@@ -10,9 +10,14 @@ endif()
 pkg_check_modules(OUTSIDE REQUIRED IMPORTED_TARGET
     egl glesv2 glu sdl2 libpng libjpeg freetype2 harfbuzz bullet libcurl openssl icu-uc icu-i18n
     opus speexdsp libavformat libavcodec libavutil libswscale libswresample)
+pkg_check_modules(XML REQUIRED libxml-2.0)
 
 add_library(outside INTERFACE)
-target_link_libraries(outside INTERFACE PkgConfig::OUTSIDE Threads::Threads backtrace dl)
+target_link_libraries(outside INTERFACE PkgConfig::OUTSIDE Threads::Threads backtrace dl
+    ${XML_LINK_LIBRARIES})
+# Its headers need a folder of their own, which one source needs.
+set_source_files_properties(src/vrui/HtmlToRichText.cpp PROPERTIES
+    INCLUDE_DIRECTORIES "${XML_INCLUDE_DIRS}")
 
 # SDL asks for -D_REENTRANT, which glibc no longer looks at, but which keeps the compiler cache from
 # using the precompiled header.
