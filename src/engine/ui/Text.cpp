@@ -25,6 +25,8 @@ Vector2 Shares(Align align)
 LaidText LayOutIn(const Text& text, const Rect& area)
 {
     bool from_top = Shares(text.style.align).y == 0;
+    if (text.style.dots)
+        return LayOutWithDots(text.text, text.style, text.Shown(), {area.width, area.height});
     return LayOut(text.text, text.style, text.Shown(), area.width,
                   from_top ? std::max(area.height, 0.0f) : std::max(area.height * 4, 4000.0f));
 }

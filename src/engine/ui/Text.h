@@ -26,6 +26,7 @@ struct TextStyle {
     int size = 14;
     Align align = Align::UpperLeft;
     bool rich = true, bold = false, italic = false, wrap = true;
+    bool dots = false; // what has no room in the rectangle is left out, and "…" stands there
     bool operator==(const TextStyle&) const = default;
 };
 

@@ -62,8 +62,11 @@ bool ReadColor(std::string_view text, Color& color)
 // Walks over the text letter by letter and takes the markup out on the way.
 class Reader {
 public:
-    Reader(std::string_view text, const TextStyle& style, Color color)
-        : text(text), rich(style.rich), look{float(style.size), color, style.bold, style.italic}
+    static constexpr int TO_THE_END = std::numeric_limits<int>::max();
+    // From `end_unit` on it gives "…" in place of the rest.
+    Reader(std::string_view text, const TextStyle& style, Color color, int end_unit = TO_THE_END)
+        : text(text), rich(style.rich), look{float(style.size), color, style.bold, style.italic},
+          end_unit(end_unit)
     {
     }
     bool Next(PlacedLetter& into)
@@ -74,7 +77,10 @@ public:
         if (at >= text.size())
             return false;
         into.unit = unit;
-        into.letter = TakeLetter();
+        const bool ends = unit >= end_unit;
+        into.letter = ends ? U'…' : TakeLetter();
+        if (ends)
+            at = text.size();
         into.size = look.size;
         into.color = look.color;
         into.bold = look.bold;
@@ -168,6 +174,7 @@ private:
     std::string_view text;
     bool rich;
     Look look;
+    int end_unit;
     size_t at = 0;
     int unit = 0;
     std::vector<OpenTag> open;
@@ -298,6 +305,34 @@ LaidText LayOut(std::string_view text, const TextStyle& style, Color color, floa
     Breaker breaker(style, style.wrap ? width : 0);
     breaker.Run(reader, height);
     return std::move(breaker.laid);
+}
+
+LaidText LayOutWithDots(std::string_view text, const TextStyle& style, Color color, Vector2 room)
+{
+    auto lay_out = [&](int end_unit) {
+        Reader reader(text, style, color, end_unit);
+        Breaker breaker(style, style.wrap ? room.x : 0);
+        breaker.Run(reader, room.y + 1); // a line that has no room, if there is one
+        return std::move(breaker.laid);
+    };
+    auto fits = [&](const LaidText& laid) {
+        constexpr float TOLERANCE = 0.5f; // of a unit
+        return laid.size.x <= room.x + TOLERANCE && laid.size.y <= room.y + TOLERANCE;
+    };
+    LaidText all = lay_out(Reader::TO_THE_END);
+    if (fits(all))
+        return all;
+    auto first_letters = [&](size_t count) {
+        return lay_out(count > 0 ? all.letters[count - 1].unit + 1 : 0);
+    };
+    size_t fitting = 0, too_many = all.letters.size() + 1;
+    while (fitting + 1 < too_many) {
+        const size_t middle = (fitting + too_many) / 2;
+        (fits(first_letters(middle)) ? fitting : too_many) = middle;
+    }
+    while (fitting > 0 && all.letters[fitting - 1].letter == ' ')
+        --fitting;
+    return first_letters(fitting);
 }
 
 Vector2 Measure(std::string_view text, const TextStyle& style, float width)

@@ -38,6 +38,8 @@ struct LaidText {
 // width 0: lines end only where the text says so.
 LaidText LayOut(std::string_view text, const TextStyle& style, Color color, float width,
                 float height = 1e9f);
+// Leaves out what has no room, and ends in "…" then.
+LaidText LayOutWithDots(std::string_view text, const TextStyle& style, Color color, Vector2 room);
 // Into the area; of the space that is left over, `shares` lies left of and above the text.
 struct Painting;
 void PaintLetters(Painting& into, const LaidText& laid, Ref<Material> material, Rect area,

@@ -50,6 +50,30 @@ TEST(Text, BreaksBetweenWordsAndInsideThoseThatAreTooLong)
     EXPECT_EQ(LayOut("wall wall wall", style, {}, word).lines.size(), 1u);
 }
 
+TEST(Text, EndsInDotsWhereItHasNoRoom)
+{
+    const TextStyle style{.size = 20};
+    const float letter = float(Advance('m', 20)), line = Measure("m", style).y;
+    struct Case {
+        const char* text;
+        Vector2 room; // letters and lines
+        const char32_t* shown;
+    };
+    for (auto [text, room, shown] : {Case{"mmm", {3, 1}, U"mmm"},
+                                     {"mmm mmm mmm", {3, 2}, U"mmm mm…"},
+                                     {"mm mmm", {3, 1}, U"mm…"},
+                                     {"mmm\nmm\nmmm", {3, 2}, U"mmmmm…"},
+                                     {"<i>mmmm</i>", {2, 1}, U"m…"}}) {
+        const LaidText laid = LayOutWithDots(text, style, {}, {room.x * letter + 1, room.y * line});
+        std::u32string found;
+        for (const TextLine& one : laid.lines)
+            for (int i = 0; i < one.count; ++i)
+                found += laid.letters[size_t(one.first + i)].letter;
+        EXPECT_EQ(found, shown) << text;
+        EXPECT_LE(laid.size.x, room.x * letter + 1.5f);
+    }
+}
+
 TEST(Text, CostsNoMoreThanWhatShows)
 {
     std::string page(1'000'000, 'x');
