@@ -168,7 +168,7 @@ void BuildHint(SceneObject& root, float side, Vector3 button, Vector3 label)
     auto canvas = RectTransform::Create("Label", root.transform);
     canvas->transform->SetLocalPosition(label);
     canvas->transform->SetLocalRotation(Euler(TOWARDS_HEAD));
-    canvas->transform->SetLocalScale(Vector3(0.00032f));
+    canvas->transform->SetLocalScale(Vector3(0.0005f));
     canvas->Add<Canvas>()->pixels_per_unit = 1;
     auto panel = RectTransform::Create("Panel", canvas->transform);
     auto place = panel->transform.As<RectTransform>();
@@ -198,8 +198,8 @@ struct HintPlace {
     Vector3 button;
     int row; // from the top
 } const HINTS[] = {
-    {"TouchpadTouched", STICK, 0},           {"Menu", SECONDARY, 1},
-    {"TouchpadPressed", PRIMARY, 2},         {"Trigger", {0.003f, -0.012f, 0.030f}, 3},
+    {"TouchpadTouched", STICK, 1},           {"Menu", SECONDARY, 2},
+    {"TouchpadPressed", PRIMARY, 3},         {"Trigger", {0.004f, 0.003f, 0.044f}, 0},
     {"Grip", {-0.008f, -0.036f, 0.002f}, 4},
 };
 
@@ -207,7 +207,7 @@ template <int HAND, int HINT>
 void BuildHintOf(SceneObject& root)
 {
     constexpr Vector3 MIDDLE{0.046f, 0.012f, 0.012f};
-    constexpr float ROW = 0.0135f;
+    constexpr float ROW = 0.0225f;
     const HintPlace& hint = HINTS[HINT];
     const Vector3 up = Euler(TOWARDS_HEAD) * Vector3(0, 1, 0);
     BuildHint(root, HAND == 0 ? -1.0f : 1.0f, hint.button,

@@ -11,6 +11,17 @@ using namespace parts;
 namespace {
 
 constexpr float KEY = 84, BETWEEN = 8; // from one key to the next; of that, the gap
+constexpr int LETTERS = 46;
+
+// A key whose letters can be read at arm's length.
+Ref<ButtonWithTransition> AddBigButton(Ref<RectTransform> parent, const std::string& name,
+                                       const std::string& label,
+                                       ButtonLook look = ButtonLook::Plain)
+{
+    auto key = AddButton(parent, name, label, look);
+    key->words.As<Text>()->style.size = LETTERS;
+    return key;
+}
 
 // A place in a grid of keys that begins at the upper left corner of `board`.
 Ref<RectTransform> Cell(Ref<RectTransform> rect, float column, float row, float columns = 1)
@@ -25,7 +36,7 @@ Ref<ButtonWithTransition> AddKey(Ref<RectTransform> board, const std::string& na
                                  const std::string& label, float column, float row,
                                  float columns = 1)
 {
-    auto key = AddButton(board, name, label);
+    auto key = AddBigButton(board, name, label);
     Cell(key->transform.As<RectTransform>(), column, row, columns);
     return key;
 }
@@ -47,7 +58,7 @@ void AddShift(Ref<RectTransform> board, float column, float row, float columns)
     auto shift = light->object->Add<GraphicWithClick>();
     shift->color = {0.55f, 0.75f, 1, 0};
     shift->radius = 12;
-    auto label = AddText(light, "Text", "⇧ Shift", TEXT_SIZE, Align::MiddleCenter);
+    auto label = AddText(light, "Text", "⇧ Shift", LETTERS, Align::MiddleCenter);
     label->raycast_target = false;
 }
 
@@ -107,7 +118,7 @@ public:
     template <class F>
     KeyRow& Key(const char* label, F click) // captures nothing
     {
-        auto button = AddButton(place, label, label, look);
+        auto button = AddBigButton(place, label, label, look);
         auto rect = button->transform.template As<RectTransform>();
         if (lies) {
             InColumn(rect, made, count, BETWEEN);
@@ -133,7 +144,7 @@ private:
 } // namespace
 
 ENGINE_TEMPLATE("Dialogs/DistanceKeypad", [](SceneObject& root) {
-    constexpr float DIGITS = 4 * KEY - BETWEEN, COLUMN = 150, QUARTERS = 68, SHRUNK = 0.79f;
+    constexpr float DIGITS = 4 * KEY - BETWEEN, COLUMN = 190, QUARTERS = 68, SHRUNK = 0.79f;
     auto panel = BeginDialog(root, {2 * MARGIN + DIGITS + GAP + COLUMN, KEYS_TOP + DIGITS + MARGIN},
                              {.modal = true});
     auto bar = AddTitleBar(panel, "Distance Keypad");

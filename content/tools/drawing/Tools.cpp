@@ -19,7 +19,7 @@ const Outline PENCIL_BODY{
 const Outline ARROW{{0, 0.002f},       {0.0012f, 0.002f}, {0.0012f, 0.002f}, {0.0012f, 0.018f},
                     {0.0012f, 0.018f}, {0.0042f, 0.018f}, {0.0042f, 0.018f}, {0, 0.028f}};
 
-const Vector3 TOWARDS_HAND{-60, 0, 0}; // from Y to up and back
+const Vector3 TOWARDS_HAND{-15, 0, 0}; // from Y to up and back
 const Vector3 ALONG_NORMAL{90, 0, 0};  // from Y to Z
 
 void AddTurned(SceneObject& parent, const char* name, const Outline& outline, const char* material,

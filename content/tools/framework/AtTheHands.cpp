@@ -14,7 +14,7 @@ ENGINE_FOLDER("tools/framework", {"CustomizeController", "TextOnController", "To
 
 namespace {
 
-constexpr int WIDTH = 256, HEIGHT = 160;
+constexpr int WIDTH = 420, HEIGHT = 200;
 constexpr float UNIT = 0.00022f;
 
 Ref<RenderTexture> Shared()
@@ -37,7 +37,7 @@ ENGINE_TEMPLATE("Tools/Text At Hand", [](SceneObject& root) {
     auto panel = SceneObject::Create("Panel", root.transform);
     panel->transform->SetLocalScale({WIDTH * UNIT, HEIGHT * UNIT, 1});
     panel->transform->SetLocalPosition(
-        {0, -0.033f, -0.0115f}); // below the hints, turned as they are
+        {0, -0.053f, -0.0355f}); // below the hints, turned as they are
     panel->transform->SetLocalRotation(Euler({50, 0, 0}));
     panel->Add<MeshHolder>()->mesh = Resource<Mesh>("Quad");
     panel->Add<MeshRenderer>()->materials = {Resource<Material>("Tools/Text At Hand")};
@@ -55,7 +55,7 @@ ENGINE_TEMPLATE("TextOnController", [](SceneObject& root) {
     auto back = parts::Fill(parts::AddRect(rect, "Back"))->object->Add<RoundedPanel>();
     back->color = parts::BUBBLE;
     back->radius = 24;
-    auto text = parts::AddText(rect, "Text", "", 44, Align::MiddleCenter, {1, 1, 1, 1});
+    auto text = parts::AddText(rect, "Text", "", 34, Align::MiddleCenter, {1, 1, 1, 1});
     parts::Fill(text->transform.As<RectTransform>(), 12, 8, 12, 8);
     root.Add<TextOnController>()->extraControllerPart = Resource<SceneObject>("Tools/Text At Hand");
 })

@@ -157,8 +157,10 @@ ENGINE_TEMPLATE("Tools/Disabled", [](SceneObject& root) {
         parts::InMiddle(parts::AddRect(rect, "Back"), {100, 100})->object->Add<RoundedPanel>();
     back->radius = 24;
     back->color = {0.62f, 0.65f, 0.7f, 0.75f};
-    auto bar = parts::InMiddle(parts::AddRect(rect, "Bar"), {56, 9});
-    bar->object->Add<RoundedPanel>()->color = {0.95f, 0.95f, 0.97f, 1};
+    auto drawing = parts::InMiddle(parts::AddRect(rect, "Drawing"), {100, 100});
+    auto sign = drawing->object->Add<Picture>(); // of the icon
+    sign->material = Resource<Material>("Dialogs/Drawing");
+    sign->color = {0.95f, 0.95f, 0.97f, 0.8f};
 })
 
 ENGINE_TEMPLATE("ToolSelectionUI", [](SceneObject& root) {

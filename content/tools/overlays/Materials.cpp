@@ -27,7 +27,7 @@ ENGINE_MATERIAL("Overlays/Lit", "Lit", [](Material& m) { Paint(m, 1, 1, 1); })
 ENGINE_MATERIAL("Overlays/Blink lines", "OverlayLine",
                 [](Material& m) { Paint(m, 0.1f, 0.6f, 0.1f); })
 ENGINE_MATERIAL("Overlays/Blink faces", "UnlitTransparent",
-                [](Material& m) { Paint(m, 0.25f, 1, 0.25f, 0.5f); })
+                [](Material& m) { Paint(m, 0.3f, 0.75f, 0.4f, 0.3f); })
 ENGINE_MATERIAL("Overlays/Blink removed lines", "OverlayLine",
                 [](Material& m) { Paint(m, 0.8f, 0.1f, 0.15f); })
 ENGINE_MATERIAL("Overlays/Blink removed faces", "UnlitTransparent",

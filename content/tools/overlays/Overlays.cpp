@@ -144,6 +144,7 @@ ENGINE_TEMPLATE("Overlays/Snap Distance", [](SceneObject& root) {
 })
 ENGINE_TEMPLATE("Overlays/Text Hint", [](SceneObject& root) {
     constexpr float LETTER_UNIT = 0.0007f; // metres
+    constexpr float ABOVE_LINE = 27;       // a length doesn't lie on what it measures
     auto hint = Mark<O_TextHint>(root, OV_TEXT_HINT);
     hint->colors = {{0.1f, 0.35f, 0.9f, 1}, // a hand is at it
                     {0, 0, 0, 1},
@@ -158,7 +159,7 @@ ENGINE_TEMPLATE("Overlays/Text Hint", [](SceneObject& root) {
         auto line = RectTransform::Create("Line", canvas->transform);
         auto place = line->transform.As<RectTransform>();
         place->SetAnchors({0, 0}, {1, 1});
-        place->SetOffsets({0, 0}, {0, 0});
+        place->SetOffsets({0, ABOVE_LINE}, {0, ABOVE_LINE});
         *text = line->Add<Text>();
         (*text)->style = {34, Align::MiddleCenter, false, false, false, false};
         (*text)->raycast_target = false;

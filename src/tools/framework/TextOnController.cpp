@@ -40,6 +40,17 @@ void PlaceAt(const Controller& ctrl, Transform& part)
     }
 }
 
+// Long texts get smaller letters. What has no room even so ends in dots.
+void FitLetters(Text& text)
+{
+    constexpr int LARGEST = 34, SMALLEST = 28;
+    const Rect area = text.transform.As<RectTransform>()->Area();
+    text.style.dots = true;
+    for (text.style.size = LARGEST; text.style.size > SMALLEST; text.style.size -= 2)
+        if (Measure(text.text, text.style, area.width).y <= area.height)
+            return;
+}
+
 bool TakePrefix(std::string& text, std::string_view prefix)
 {
     if (!text.starts_with(prefix))
@@ -105,6 +116,7 @@ void TextOnController::Show(const WheelUsage& usage)
                                     : TakePrefix(text, "<right!>") ? Align::MiddleRight
                                                                    : Align::MiddleCenter;
             texts[0]->text = std::move(text);
+            FitLetters(*texts[0]);
             if (auto dialog = object->Get<Dialog>())
                 dialog->ScheduleRendering();
         }

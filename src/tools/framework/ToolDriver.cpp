@@ -47,6 +47,7 @@ struct State {
     bool other_ctrl_can_teleport = false; // in this frame, like the next two
     bool show_other_hand = false;         // where it would snap
     Color selection_color{0, 0, 0, 0};
+    std::vector<Ref<SceneObject>> hidden_pointers; // while a menu is open
 };
 RunState<State> use;
 
@@ -442,6 +443,14 @@ void ToolBase::RepeatPressDownNextFrame(const Controller& controller)
 
 // ── Modal dialogs ──
 
+static void HidePointers()
+{
+    for (auto& pointer : ToolBase::model().object->Below<O_Pointer>()) {
+        pointer->object->SetActive(false);
+        use->hidden_pointers.push_back(pointer->object);
+    }
+}
+
 void ToolDriver::SuspendControllersUpdate(bool hide_editing_icons)
 {
     if (auto texts = Offered<TextOnController>())
@@ -449,6 +458,8 @@ void ToolDriver::SuspendControllersUpdate(bool hide_editing_icons)
     Toolbox().SetUpdateEventSuspended(true);
     if (hide_editing_icons && ToolBase::GetOverlays())
         ToolBase::GetOverlays()->GetParent()->SetActive(false);
+    else if (!hide_editing_icons)
+        HidePointers(); // they would stand in the menu
 }
 void ToolDriver::RestoreControllersUpdate()
 {
@@ -461,6 +472,9 @@ void ToolDriver::RestoreControllersUpdate()
         texts->Deactivate(TextOnController::ToolOverride);
     if (ToolBase::GetOverlays())
         ToolBase::GetOverlays()->GetParent()->SetActive(true);
+    for (auto& pointer : std::exchange(s.hidden_pointers, {}))
+        if (pointer)
+            pointer->SetActive(true);
     s.pressing_status = ~0u; // a trigger held now is no new press
     // The press that ended in the dialog doesn't end the drag.
     if ((s.clicking_status == PRESSED || s.clicking_status == DRAGGING) && s.follow_tb &&

@@ -54,6 +54,20 @@ void ToolPopupMenu::AddCommandsForCloudNetworking(Items& all_cmds)
     MergeAbove(all_cmds, {mute});
 }
 
+namespace {
+// While the tool rests, its grey lines say what they wait for.
+ToolPopupMenu::Items LinesOf(ToolBase& tool, Controller& controller)
+{
+    auto lines = tool.ToolMenuCommands(controller);
+    if (!tool.CurrentlyUsingThisTool())
+        for (auto& line : lines)
+            if (!line.on_click && line.hint.empty() && !line.IsSeparator() &&
+                line.checkbox != PopupMenuItem::ECheckbox::Centered)
+                line.hint = "works while the tool is in use";
+    return lines;
+}
+} // namespace
+
 void ToolPopupMenu::ActionMenuClick(Controller& controller, ToolBase* tool)
 {
     if (!tool || !tool->EnableMenuButton() || tool->OpensMenuLater(controller))
@@ -66,7 +80,7 @@ void ToolPopupMenu::ActionMenuClick(Controller& controller, ToolBase* tool)
                 editable.push_back(pick);
         cmds = select->PrepareCommonMenuOptionsForAnyEditTool(controller, editable);
     }
-    MergeBelow(cmds, tool->ToolMenuCommands(controller));
+    MergeBelow(cmds, LinesOf(*tool, controller));
     if (auto measuring = Offered<IMeasuringLines>()) {
         Items extra;
         measuring->AddSectionPlaneCommands(extra);

@@ -426,6 +426,19 @@ void ToolSelectionUI::FinalizeMarkedInaccessible(bool force_all_enabled)
             icon->fully_hidden = !with_accessible_sub_icon.contains(icon->SubMenuBase().Id());
 }
 
+// The marker covers the icon, whose drawing shows on it all the same.
+static void ShowDrawing(GrayTool& icon, SceneObject& marker)
+{
+    auto pictures = marker.Below<Picture>(true);
+    if (pictures.empty())
+        return;
+    for (auto& renderer : icon.object->Below<MeshRenderer>(true))
+        for (auto& material : renderer->materials)
+            if (auto drawing = material ? material->Get<Ref<Texture>>("_Drawing") : std::nullopt)
+                pictures[0]->texture = *drawing;
+    pictures[0]->SetEnabled(bool(pictures[0]->texture));
+}
+
 void ToolSelectionUI::MakeGrayToolInaccessible(GrayTool& icon, bool inaccessible)
 {
     constexpr const char* MARKER = "MarkAsInaccessible";
@@ -439,6 +452,7 @@ void ToolSelectionUI::MakeGrayToolInaccessible(GrayTool& icon, bool inaccessible
         marker->SetLocalPosition(Vector3(0));
         marker->SetLocalRotation({1, 0, 0, 0});
         marker->SetLocalScale(Vector3(1 / icon.transform->LocalScale().y)); // keeps its own size
+        ShowDrawing(icon, *marker->object);
     }
     if (marker)
         marker->object->SetActive(inaccessible);
