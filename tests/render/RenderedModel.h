@@ -2,9 +2,8 @@
 // A model with its geometry thread and the real renderer, under one white sun and an even light
 // from around, and a camera that looks at it.
 
-#include <fstream>
-
 #include "core/RunTest.h"
+#include "engine/KeepPicture.h"
 #include "engine/frame/Drive.h"
 #include "engine/frame/Frame.h"
 #include "engine/scene/Template.h"
@@ -138,11 +137,8 @@ protected:
     {
         engine::Frame::Step(0.01);
         image = engine::ReadTexture(target, engine::Format::RGBA32);
-        if (const char* folder = std::getenv("PICTURES"); folder && !name.empty()) {
-            auto png = engine::EncodePng(image);
-            std::ofstream(folder + ("/" + name + ".png"), std::ios::binary)
-                .write(reinterpret_cast<const char*>(png.data()), png.size());
-        }
+        if (!name.empty())
+            KeepPicture(image, name);
     }
     Pixel At(int x, int y) const // from the lower left corner
     {

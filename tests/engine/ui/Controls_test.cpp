@@ -95,6 +95,29 @@ TEST(Controls, MasksHideFromPointersToo)
     EXPECT_TRUE(inner->Get<Picture>()->Culled());
 }
 
+TEST(Controls, APageBuiltAnewLeavesWhatAHandIsMoving)
+{
+    Hand hand;
+    auto slider = Make<Slider>(hand, "Slider", {100, 100}, {300, 120});
+    slider->max = 10;
+    std::vector<std::string> heard;
+    auto build = [&](float value, const char* name) {
+        slider->Connect(value, [&heard, name](float to) {
+            heard.push_back(name + (" " + std::to_string(int(to))));
+        });
+    };
+    build(3, "first");
+    EXPECT_EQ(slider->Value(), 3);
+    hand.Press({200, 110});
+    build(4, "second"); // the desktop's answer to the step before
+    EXPECT_EQ(slider->Value(), 5);
+    hand.Move({260, 110});
+    hand.Release();
+    build(4, "third");
+    EXPECT_EQ(slider->Value(), 4);
+    EXPECT_EQ(heard, (std::vector<std::string>{"first 5", "second 8"}));
+}
+
 TEST(Controls, DropdownsOpenAListOverTheDialog)
 {
     Hand hand;

@@ -1,13 +1,11 @@
-#include <fstream>
-
 #include <gtest/gtest.h>
 
 #include "Hand.h"
+#include "engine/KeepPicture.h"
 
 using namespace engine;
 
-// A dialog with every control and text in several styles, as a person sees it. Set
-// QUORVANE_PICTURES to a folder to look at it.
+// A dialog with every control and text in several styles, as a person sees it.
 TEST(Picture, ShowsADialogWithEveryControl)
 {
     Hand hand(480, 360);
@@ -76,11 +74,7 @@ TEST(Picture, ShowsADialogWithEveryControl)
     hand.camera->clear = Clear::Color;
     hand.camera->Render();
     Image image = ReadTexture(hand.camera->target, Format::RGBA32);
-    if (auto folder = std::getenv("QUORVANE_PICTURES")) {
-        auto png = EncodePng(image);
-        std::ofstream(std::string(folder) + "/controls.png", std::ios::binary)
-            .write(reinterpret_cast<const char*>(png.data()), std::streamsize(png.size()));
-    }
+    KeepPicture(image, "controls");
     auto pixel = [&](int x, int y) {
         const uint8_t* p = &image.pixels.at(size_t(y * image.width + x) * 4);
         return std::array<int, 3>{p[0], p[1], p[2]};

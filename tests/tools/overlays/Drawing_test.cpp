@@ -1,8 +1,8 @@
 // What tools draw, as one sees it.
-#include <fstream>
 
 #include <gmock/gmock.h>
 
+#include "engine/KeepPicture.h"
 #include "tools/overlays/OverlaysTest.h"
 
 using namespace engine;
@@ -21,11 +21,8 @@ protected:
     {
         Frame();
         const Image image = ReadTexture(target, Format::RGBA32);
-        if (const char* folder = std::getenv("PICTURES"); folder && name) {
-            const auto png = EncodePng(image);
-            std::ofstream(std::string(folder) + "/" + name + ".png", std::ios::binary)
-                .write(reinterpret_cast<const char*>(png.data()), std::streamsize(png.size()));
-        }
+        if (name)
+            KeepPicture(image, name);
         int green = 0;
         for (int y = 0; y < image.height; ++y)
             green += image.pixels[size_t(y * image.width + image.width / 2) * 4 + 1] > 60;
