@@ -94,14 +94,6 @@ Ref<Text> Rows::Heading(std::string text)
     return heading;
 }
 
-std::vector<Ref<RectTransform>> AddColumns(Ref<RectTransform> rect, int count)
-{
-    std::vector<Ref<RectTransform>> columns;
-    for (int k = 0; k < count; ++k)
-        columns.push_back(InColumn(AddRect(rect, "Column " + std::to_string(k + 1)), k, count));
-    return columns;
-}
-
 Ref<RectTransform> InColumn(Ref<RectTransform> rect, int k, int n, float gap)
 {
     const float share = 1 / float(n), lost = gap * float(n - 1) / float(n);

@@ -76,12 +76,12 @@ private:
     float height = 0;
 };
 
-std::vector<Ref<RectTransform>> AddColumns(Ref<RectTransform> rect, int count);
-template <int N>
+template <size_t N>
 std::array<Ref<RectTransform>, N> Columns(Ref<RectTransform> rect) // equal ones, side by side
 {
     std::array<Ref<RectTransform>, N> columns;
-    std::ranges::copy(AddColumns(rect, N), columns.begin());
+    for (size_t k = 0; k < N; ++k)
+        columns[k] = InColumn(AddRect(rect, "Column"), int(k), int(N));
     return columns;
 }
 
