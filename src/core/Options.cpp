@@ -300,3 +300,7 @@ bool GetOptionRotateWorld()
 {
     return current->scene_rotate_world();
 }
+const std::string& GetCurrentNotesLayerName()
+{
+    return current->current_notes_layer_name;
+}

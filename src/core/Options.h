@@ -93,8 +93,9 @@ double GetSnapScale(); // metres
 bool GetSnapRoundDistanceOption();
 bool GetRememberLocationOption();
 bool GetCtrlTooltipsOption();
-int GetCtrlModelNumberOption(); // 0: the device's own
-bool GetOptionRotateWorld();    // a scene turns the model to where the person looks
+int GetCtrlModelNumberOption();                // 0: the device's own
+bool GetOptionRotateWorld();                   // a scene turns the model to where the person looks
+const std::string& GetCurrentNotesLayerName(); // the tag of new strokes; empty: none chosen
 
 // Continuous movement makes some people sick. So who has never chosen gets it together with a word
 // of advice, except in the tutorial, where it is off. `settings` offers this.
@@ -127,6 +128,7 @@ struct Options {
     Option<bool> snap_round_distance, remember_location, ctrl_tooltips;
     Option<int> ctrl_model_number;
     Option<bool> scene_rotate_world;
+    std::string current_notes_layer_name; // of this run only
 
     Options();
     static Options& Current();

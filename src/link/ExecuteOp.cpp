@@ -60,11 +60,12 @@ std::shared_ptr<ExecuteOp::KSetCtx> ExecuteOp::EditingContext(std::shared_ptr<Gr
     return context;
 }
 
-void ExecuteOp::ExecuteOperations(const NativeTransform& nat, RecordList descriptions,
-                                  BlinkSelected blink_selected, std::optional<Color> use_color)
+Ref<ExecuteOp> ExecuteOp::ExecuteOperations(const NativeTransform& nat, RecordList descriptions,
+                                            BlinkSelected blink_selected,
+                                            std::optional<Color> use_color)
 {
     if (ReportIfWeCannotExecuteOperations())
-        return;
+        return {};
     auto hub = SceneLoader::Get<NetworkConn>();
     if (!descriptions.empty() &&
         std::dynamic_pointer_cast<const KApplyGeometry>(descriptions.back())) {
@@ -77,7 +78,7 @@ void ExecuteOp::ExecuteOperations(const NativeTransform& nat, RecordList descrip
             auto context = EditingContext(nat.owner.lock());
             if (!context) {
                 NetworkConn::SetErrorTextOnController("No\nEdits");
-                return;
+                return {};
             }
             context->client = hub->NativeGroupClientId();
             descriptions.insert(descriptions.begin(), context);
@@ -87,7 +88,8 @@ void ExecuteOp::ExecuteOperations(const NativeTransform& nat, RecordList descrip
     auto feedback = NewRecord<KFeedback>();
     feedback->id = ++*_last_id;
     descriptions.push_back(feedback);
-    if (hub->ExecuteOperations(descriptions, true))
+    const bool sent = hub->ExecuteOperations(descriptions, true);
+    if (sent)
         SceneLoader::Get<WaitAnimation>()->StartWaitAnimation(true);
 
     auto edit = SceneLoader::Get<Model>()->NewGameObjStructure("Wait")->Add<ExecuteOp>();
@@ -100,6 +102,7 @@ void ExecuteOp::ExecuteOperations(const NativeTransform& nat, RecordList descrip
         edit->ovs_blinks = tools->DuplicateToBlinkAfterAccept(*edit, selection_for_removal);
     }
     edit->UpdateBlink(0);
+    return sent ? edit : Ref<ExecuteOp>();
 }
 
 NativeTransform ExecuteOp::GetNativeGroupTransform()

@@ -40,10 +40,11 @@ public:
     static bool ReportIfWeCannotExecuteOperations();
 
     // `descriptions` normally ends with a KApplyGeometry; `nat` is what its records were encoded
-    // with.
-    static void ExecuteOperations(const NativeTransform& nat, RecordList descriptions,
-                                  BlinkSelected blink_selected = BlinkSelected::Ignore,
-                                  std::optional<engine::Color> use_color = {});
+    // with. The edit that blinks until it is done; none if nothing was sent.
+    static engine::Ref<ExecuteOp>
+    ExecuteOperations(const NativeTransform& nat, RecordList descriptions,
+                      BlinkSelected blink_selected = BlinkSelected::Ignore,
+                      std::optional<engine::Color> use_color = {});
     // Picks what is selected now, for the desktop to remember.
     static RecordList SaveOldSelectionOps(const NativeTransform& nat);
     // Names the opened group for an edit in it. None: it, or one around it, has no id on the

@@ -43,4 +43,14 @@ public:
                                  const std::string& model_name) = 0;
     virtual void JoinSession(const std::string& code) = 0;
     virtual void RemoveCloudNetworking() = 0; // what an earlier cloud model has left
+    // Tells the other people of the session; nothing without one.
+    virtual void UpdateSharedData(const std::string& key, const std::vector<double>& values) = 0;
+};
+
+// The sun that people of a session have in common. Offered by the room of settings. Main thread.
+class ISharedSun {
+public:
+    virtual ~ISharedSun() = default;
+    // As others have moved it. True: ask again in the next frame.
+    virtual bool SetSharedSunDirection(const std::vector<double>& values) = 0;
 };

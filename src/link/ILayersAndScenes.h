@@ -1,13 +1,10 @@
 #pragma once
-// What the pages of settings and the select tool do with news about the open model. Their rooms
-// implement and offer this (core/Offered.h). Main thread.
-
-#include <string>
+// What the pages of settings do with news about the open model. Their room implements and offers
+// this (core/Offered.h). Main thread.
 
 class ILayersAndScenes {
 public:
     virtual ~ILayersAndScenes() = default;
     virtual void UpdatedLayerList() = 0;
     virtual void UpdatedSceneList() = 0;
-    virtual void ExecuteSave(const std::string& file_name) = 0; // asks the desktop
 };

@@ -7,6 +7,7 @@
 #include "geometry/GeomBkgndThread.h"
 #include "geometry/Geometry.h"
 #include "link/ILayersAndScenes.h"
+#include "link/ISaveCommand.h"
 #include "link/LocalThreadConnection.h"
 #include "link/MouseReporter.h"
 #include "link/NetworkConn.h"
@@ -191,8 +192,8 @@ void NetworkConn::ModelFilenameSave(const QCommand& record)
         box.text = "This model will be saved in the file\n" + record.name;
         box.force_ok_text_with_cancel = "OK";
         box.click_ok = [name = record.name](int) {
-            if (auto pages = Offered<ILayersAndScenes>())
-                pages->ExecuteSave(name);
+            if (auto command = Offered<ISaveCommand>())
+                command->ExecuteSave(name);
         };
         break;
     default:

@@ -263,6 +263,13 @@ void NetworkConn::TexturesComplete(const Inbound& in)
         throw BadRecord("textures of a model, but there is none");
     model->geometry->textures_complete = true;
     SceneLoader::Get<SplashScreen>()->CompleteReceivedAllTextures();
+    MaterialFolders()(in.record.names);
+}
+
+Event<const std::vector<std::string>&>& NetworkConn::MaterialFolders()
+{
+    static RunState<Event<const std::vector<std::string>&>> named;
+    return *named;
 }
 
 // --- The end of an update

@@ -146,7 +146,7 @@ void NetworkConn::LoadRemoteModel(const std::string& url, std::optional<std::str
 
 bool NetworkConn::EditsAreDisabled() const
 {
-    return model->allowed_actions[Model::AA_READONLY] || model->editing_externally_disabled;
+    return model->allowed_actions[Model::AA_READONLY] || model->EditingDisabled();
 }
 
 bool NetworkConn::IsConnectedForEdits() const

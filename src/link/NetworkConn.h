@@ -15,6 +15,7 @@
 #include <string>
 #include <vector>
 
+#include "engine/frame/Event.h"
 #include "engine/frame/Task.h"
 #include "link/ActivityDetector.h"
 #include "link/IUserSide.h"
@@ -89,6 +90,9 @@ public:
     std::function<void(Record)> GetThreadedOperationExecuter() const;
     void CloudExecuteOperations(const RecordList& operations);
     void SendPositionUpdate();
+
+    // The folders of materials on the desktop, each time that it names them.
+    static engine::Event<const std::vector<std::string>&>& MaterialFolders();
 
     // --- connections ---
     void AcceptedCloudConnection(std::shared_ptr<IBinaryConnection> local_binary_conn,

@@ -14,6 +14,7 @@
 #include "geometry/IModelFeed.h"
 #include "geometry/NativeTransform.h"
 #include "model/IModelWatcher.h"
+#include "model/ITextLabels.h"
 #include "render/Materials.h"
 #include "render/SkyboxPicker.h"
 #include "render/TableauChanger.h"
@@ -40,6 +41,7 @@ void Model::OnDestroyed()
     Geometry::SetCurrent(nullptr);
     if (geometry)
         geometry->bkgnd_thread->RShutdown();
+    Begins()();
 }
 
 void Model::OnStart()
@@ -57,6 +59,33 @@ Ref<ZozeRevezu> Model::Renderer() const
 }
 
 // --- A new model
+
+Event<>& Model::Begins()
+{
+    static RunState<Event<>> begins;
+    return *begins;
+}
+Event<>& Model::EditingSwitched()
+{
+    static RunState<Event<>> switched;
+    return *switched;
+}
+void Model::DisableEditing(bool disabled)
+{
+    if (std::exchange(editing_disabled, disabled) != disabled)
+        EditingSwitched()();
+}
+
+void Model::SetPseudoOpaqueAlpha()
+{
+    const float alpha = std::clamp(float(GetOptionPseudoOpaqueAlpha()) / 100, 0.0f, 1.0f);
+    if (huge_sketch && huge_sketch->SetPseudoOpaqueAlpha(alpha))
+        SceneLoader::Get<VSM_Quorvane>()->RecomputeIncremental();
+    SceneLoader::OneShotEvent([] {
+        if (auto labels = Offered<ITextLabels>())
+            labels->UpdatePseudoOpaqueAlpha();
+    });
+}
 
 void Model::SetupEmptyModel(std::vector<Vector3d> min_max, float new_initial_scale,
                             bool new_tutorial, bool is_standalone, std::string new_remote_filename)
@@ -102,8 +131,7 @@ void Model::SetupEmptyModel(std::vector<Vector3d> min_max, float new_initial_sca
     Geometry::SetCurrent(geometry);
     geometry->UpdateEdgeStyle();
     SetShadowInfo(); // the new renderer doesn't know the sun yet
-    huge_sketch->SetPseudoOpaqueAlpha(
-        std::clamp(static_cast<float>(GetOptionPseudoOpaqueAlpha()) / 100, 0.0f, 1.0f));
+    SetPseudoOpaqueAlpha();
     if (auto screen = Offered<ILoadingScreen>())
         screen->StartLoadingModel(initial_scale == 0 ? huge_sketch->object : nullptr);
 

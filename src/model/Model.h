@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "core/Matrix4x4d.h"
+#include "engine/frame/Event.h"
 #include "engine/scene/SceneObject.h"
 #include "render/IModelRoot.h"
 #include "wire/QCommand.h"
@@ -39,6 +40,9 @@ public:
     // which the person first stands.
     void SetupEmptyModel(std::vector<Vector3d> min_max, float initial_scale, bool tutorial,
                          bool is_standalone, std::string remote_filename);
+    // A new model begins: the tools are off and waiting saves are done, and the old geometry is
+    // still there. Who keeps strokes, picks or faces of it lets go.
+    static engine::Event<>& Begins();
     // Queues the start of an update, with what the options say about the rest of the model.
     void StartUpdate(std::vector<int> id_list, std::vector<double> path_group_id,
                      std::optional<std::vector<std::shared_ptr<SourceMaterial>>> materials);
@@ -123,7 +127,9 @@ public:
         _AA_COUNT = 16,
     };
     std::array<bool, _AA_COUNT> allowed_actions{};
-    bool editing_externally_disabled = false; // by a session
+    void DisableEditing(bool disabled); // by a session
+    bool EditingDisabled() const { return editing_disabled; }
+    static engine::Event<>& EditingSwitched();
     bool TeleportingAllowed() const
     {
         return allowed_actions[AA_TELEPORTING] && !fixed_model_position;
@@ -140,6 +146,8 @@ public:
     void SetConfig(const std::string& setting, const std::vector<double>& values,
                    engine::Ref<engine::Object> tutorial_tool, bool from_cloud);
     engine::Ref<engine::Object> tutorialTool;
+
+    void SetPseudoOpaqueAlpha(); // of what lies outside the opened group: from the options
 
     // --- sun and fog ---
     struct FogInfo {
@@ -195,6 +203,7 @@ public:
     void OnDestroyed() override;
 
 private:
+    bool editing_disabled = false;
     void SetLocalLightDirectionProperty(engine::Quaternion rotation);
     engine::Ref<engine::Transform> sun_light_transform;
     engine::Quaternion initial_fixed_sun_rotation{1, 0, 0, 0},

@@ -14,6 +14,7 @@ public:
     virtual ~IPaintingSide() = default;
 
     virtual void PickAnotherMaterial() = 0;         // the editor forgets the one being edited
+    virtual void InvalidateEditor() = 0;            // it reads that one again
     virtual void UpdateCurrentMaterial() = 0;       // another one is selected
     virtual void UpdateAllMaterials() = 0;          // the table has changed
     virtual void UpdateMaterialInPaintBucket() = 0; // so has the look of the selected one, maybe

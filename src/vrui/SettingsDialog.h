@@ -1,13 +1,17 @@
 #pragma once
-// The dialog with all settings: each page stands on a tab of its own. Pages come from many rooms,
-// which add them by content/vrui/SettingsPages.h. Main thread.
+// The one dialog with all settings: a column of tabs, and beside it the page that was chosen last.
+// A page is a PageDlg that some upper room brings (content/vrui/SettingsPages.h); where none does,
+// its tab is missing. Pages show the state anew when they are told to, never by a timer.
+//
+//     SettingsDialog::Open(ctrl, SettingsPage::Tags); // from any room
+//     SettingsDialog::RefreshPage<SettingsLayers>();  // its data has changed
+//
+// Main thread.
 
-#include "engine/scene/Object.h"
+#include "vrui/PageDlg.h"
+#include "vrui/PopupDialogsContainer.h"
 
-class Controller;
-
-// In the order of the tabs.
-enum class SettingsPage {
+enum class SettingsPage { // in the order of their tabs
     Scenes,
     Tags,
     Components,
@@ -18,11 +22,46 @@ enum class SettingsPage {
     Microphone,
     Rendering,
     Options,
-    Edges
+    Edges,
+    _Count
 };
 
 class SettingsDialog : public engine::Component {
 public:
-    // Near that hand, or where it stands already.
+    // ── Set in the template ──
+    engine::Ref<engine::Text> titleText;
+    // By SettingsPage; none where nobody has built the page.
+    std::vector<engine::Ref<PageDlg>> allPages;
+    std::vector<engine::Ref<engine::Button>> allTabs;
+    std::vector<engine::Ref<engine::SceneObject>> tabMarks; // of the page that shows
+
+    // Opens it near the hand, in place of one that is open.
     static void Open(Controller& ctrl, SettingsPage page);
+    static void Open(Controller& ctrl);   // with the page that was seen last
+    void ActivatePage(SettingsPage page); // one that nobody has built: nothing changes
+
+    // Each does nothing while the dialog is closed.
+    template <class T>
+    static engine::Ref<T> GetPage() // or none
+    {
+        if (auto dialog = PopupDialogsContainer::GetDialog<SettingsDialog>())
+            for (auto& page : dialog->allPages)
+                if (auto found = page ? page.As<T>() : engine::Ref<T>())
+                    return found;
+        return {};
+    }
+    template <class T>
+    static void RefreshPage() // if it shows
+    {
+        if (auto page = GetPage<T>(); page && page->pageActive)
+            page->PreparePanel();
+    }
+    static void RefreshCurrentPage();
+    static void RefreshCurrentPageAfterModelUpdate(); // if it shows something of the model
+
+    void OnStart() override;
+
+private:
+    bool activated = false;
 };
+BOOST_DESCRIBE_STRUCT(SettingsDialog, (engine::Component), (titleText, allPages, allTabs, tabMarks))

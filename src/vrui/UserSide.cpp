@@ -5,6 +5,7 @@
 #include "vrui/InProgress.h"
 #include "vrui/MessageBoxDialog.h"
 #include "vrui/Pelmora.h"
+#include "vrui/SettingsDialog.h"
 
 using namespace engine;
 
@@ -86,8 +87,7 @@ void UserSide::ShowTouchDialogHint(bool show)
 
 void UserSide::RefreshSettingsDialog()
 {
-    if (auto dialogs = Offered<IConnectionDialogs>())
-        dialogs->RefreshSettingsDialog();
+    SettingsDialog::RefreshCurrentPage();
 }
 void UserSide::CloseCloudModelDialog()
 {

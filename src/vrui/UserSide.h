@@ -9,7 +9,6 @@
 class IConnectionDialogs {
 public:
     virtual ~IConnectionDialogs() = default;
-    virtual void RefreshSettingsDialog() = 0;
     virtual void CloseCloudModelDialog() = 0;
     virtual bool AutoShowCloudModel() = 0; // false: a cloud model is being loaded
 };

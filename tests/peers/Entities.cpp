@@ -246,11 +246,12 @@ int Entities::AddImage(int material, const Placement& place, std::optional<int> 
     return id;
 }
 
-int Entities::AddText(Point at, Point text_at, const std::u32string& text, Leader leader)
+int Entities::AddText(Point at, Point text_at, const std::u32string& text, Leader leader,
+                      bool sound)
 {
     constexpr int FLAGS[] = {0, 0x20, 0x20 | 0x80, 0x20 | 0x40};
     const int id = next_id++;
-    Begin(TEXT | FLAGS[static_cast<int>(leader)], id);
+    Begin(TEXT | FLAGS[static_cast<int>(leader)] | (sound ? 0x100 : 0), id);
     AddPoint(at);
     AddPoint(text_at);
     Add(static_cast<double>(text.size()));

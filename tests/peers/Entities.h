@@ -87,7 +87,8 @@ public:
     int AddImage(int material, const Placement& place, std::optional<int> layer = {},
                  std::optional<int> shadows = {});
     enum class Leader { None, Plain, Dot, Arrow };
-    int AddText(Point at, Point text_at, const std::u32string& text, Leader leader);
+    int AddText(Point at, Point text_at, const std::u32string& text, Leader leader,
+                bool sound = false);
     // Three vertices a triangle.
     int AddMesh(const std::vector<MeshVertex>& vertices, int front, int back,
                 bool textured = false);

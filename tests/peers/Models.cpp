@@ -150,7 +150,7 @@ Model ModelWriter::Finish() const
     Json v = clear_values;
     v.insert(v.begin(), definitions.size());
     add({{"cmd", "clearmodel"},
-         {"id", 280000},
+         {"id", extension},
          {"v", v},
          {"transform", Corners(BoundsOf(*definitions.at(0)))}});
     add({{"cmd", "materials"}, {"names", names}, {"transform", IDENTITY}});
@@ -186,10 +186,26 @@ Model MakeSquare()
     return writer.Finish();
 }
 
+namespace {
+// The sides of a cube of one metre, stretched to that height.
+std::array<Loop, 6> Sides(double height)
+{
+    const Point a{0, 0, 0}, b{1, 0, 0}, c{1, 1, 0}, d{0, 1, 0};
+    const Point e{0, 0, height}, f{1, 0, height}, g{1, 1, height}, h{0, 1, height};
+    return {{{d, c, b, a}, {e, f, g, h}, {a, b, f, e}, {b, c, g, f}, {c, d, h, g}, {d, a, e, h}}};
+}
+} // namespace
+
 Model MakeBox(double height, const std::vector<Line>& more_edges)
+{
+    return MakeBox(height, BoxExtras{.edges = more_edges});
+}
+
+Model MakeBox(double height, const BoxExtras& extras)
 {
     ModelWriter writer;
     writer.clear_values = {0, 0, 1, 0};
+    writer.extension = extras.extension;
     Entities& content = writer.AddDefinition("box").content;
     const Point a{0, 0, 0}, b{1, 0, 0}, c{1, 1, 0}, d{0, 1, 0};
     const Point e{0, 0, height}, f{1, 0, height}, g{1, 1, height}, h{0, 1, height};
@@ -197,12 +213,22 @@ Model MakeBox(double height, const std::vector<Line>& more_edges)
                             Line{g, h}, Line{h, e}, Line{a, e}, Line{b, f}, Line{c, g}, Line{d, h}})
         content.AddEdge(from, to);
     content.AddEdge({-0.617, -0.8, 0}, {-0.617, -0.8, 1.2345});
-    for (const Line& line : more_edges)
+    for (const Line& line : extras.edges)
         content.AddEdge(line[0], line[1]);
     content.next_id = std::max(content.next_id, 21);
-    for (const Loop& side : {Loop{d, c, b, a}, Loop{e, f, g, h}, Loop{a, b, f, e}, Loop{b, c, g, f},
-                             Loop{c, d, h, g}, Loop{d, a, e, h}})
+    for (const Loop& side : Sides(height))
         content.AddPolygon({side});
+
+    content.next_id = std::max(content.next_id, 41);
+    if (!extras.groups.empty()) {
+        auto& cube = writer.AddDefinition("cube");
+        for (const Loop& side : Sides(1))
+            cube.content.AddPolygon({side});
+        for (const auto& group : extras.groups)
+            content.AddGroup(cube.id, Placement::At(group.corner, 0, group.size));
+    }
+    for (const auto& text : extras.texts)
+        content.AddText(text.at, text.text_at, text.text, text.leader, text.sound);
     return writer.Finish();
 }
 

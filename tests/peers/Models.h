@@ -30,6 +30,23 @@ Model MakeSquare();
 
 // A cube with a loose edge beside it. Display scale 1; groups aren't opened natively.
 using Line = std::array<Point, 2>;
+struct BoxExtras {
+    std::vector<Line> edges = {};
+    struct Group { // the closed unit cube, so large, with its lowest corner there
+        Point corner;
+        double size = 1;
+    };
+    std::vector<Group> groups = {}; // their ids count from 41 on
+    struct Text {
+        Point at, text_at;
+        std::u32string text;
+        Entities::Leader leader = Entities::Leader::None;
+        bool sound = false;
+    };
+    std::vector<Text> texts = {};
+    int extension = 280000; // the desktop's version
+};
+Model MakeBox(double height, const BoxExtras& extras);
 Model MakeBox(double height = 1, const std::vector<Line>& more_edges = {});
 
 // To walk in, display scale 1: open ground with a wall on the right, a pane of glass behind, a
@@ -67,7 +84,8 @@ public:
     Definition& AddDefinition(const std::string& name); // the first one is the model's own, id 0
 
     std::vector<double> clear_values{0, 0, 0, 2}; // tutorial, version, initial scale, support flags
-    std::vector<Frame> before_update;             // layers, scenes and the like
+    int extension = 280000;
+    std::vector<Frame> before_update; // layers, scenes and the like
 
     Model Finish() const;
 

@@ -3,6 +3,7 @@
 // answer.
 
 #include <csignal>
+#include <filesystem>
 #include <fstream>
 #include <iostream>
 #include <string>
@@ -31,7 +32,9 @@ Connects to a headset, streams the model (square), prints each record received a
     {"do":"bytes","hex":…,"times":1}
     {"do":"model","name":…,"size":…,"cached":…,"update":…,"until":CMD,"piece":…}
        without "name": goes on with the last one. "box" also takes "height" and "edges", a list of
-       [x,y,z,x,y,z], both in metres with Y up
+       [x,y,z,x,y,z], "groups", a list of [x,y,z,size], and "texts", a list of {"at":[x,y,z],
+       "text_at":[x,y,z],"text":…,"leader":"plain"|"dot"|"arrow","sound":true}, all in metres with
+       Y up, and "extension", the desktop's version (280000)
     {"do":"flush"}
     {"do":"wait","record":{…},"within":5,"save":FILE}
     {"do":"received"}
@@ -81,6 +84,33 @@ Options ReadOptions(int argc, char** argv)
 Json ToLine(const Frame& frame)
 {
     return {{"record", frame.record}, {"raw", ToHex(frame.raw)}};
+}
+
+Point PointOf(const Json& y_up, size_t from = 0)
+{
+    return {y_up.at(from), y_up.at(from + 2), y_up.at(from + 1)};
+}
+
+BoxExtras ExtrasOf(const Json& line)
+{
+    static const std::map<std::string, Entities::Leader> LEADERS{
+        {"", Entities::Leader::None},
+        {"plain", Entities::Leader::Plain},
+        {"dot", Entities::Leader::Dot},
+        {"arrow", Entities::Leader::Arrow}};
+    BoxExtras extras;
+    extras.extension = line.value("extension", extras.extension);
+    for (const Json& edge : line.value("edges", Json::array()))
+        extras.edges.push_back({PointOf(edge), PointOf(edge, 3)});
+    for (const Json& group : line.value("groups", Json::array()))
+        extras.groups.push_back({PointOf(group), group.at(3)});
+    for (const Json& text : line.value("texts", Json::array())) {
+        const std::string words = text.at("text");
+        extras.texts.push_back({PointOf(text.at("at")), PointOf(text.at("text_at")),
+                                std::filesystem::path(words).u32string(),
+                                LEADERS.at(text.value("leader", "")), text.value("sound", false)});
+    }
+    return extras;
 }
 
 class Script {
@@ -174,12 +204,7 @@ private:
         const std::string name = line["name"];
         Model model;
         if (name == "box") {
-            std::vector<Line> edges;
-            for (const Json& edge : line.value("edges", Json::array())) {
-                const auto at = edge.get<std::array<double, 6>>();
-                edges.push_back({Point{at[0], at[2], at[1]}, Point{at[3], at[5], at[4]}});
-            }
-            model = MakeBox(line.value("height", 1.0), edges);
+            model = MakeBox(line.value("height", 1.0), ExtrasOf(line));
         } else {
             model = MakeModel(name, line.value("size", 1));
         }

@@ -127,6 +127,7 @@ protected:
 
     // --- IPaintingSide ---
     void PickAnotherMaterial() override {}
+    void InvalidateEditor() override {}
     void UpdateCurrentMaterial() override {}
     void UpdateAllMaterials() override { refreshes++; }
     void UpdateMaterialInPaintBucket() override {}

@@ -7,6 +7,20 @@
 
 using namespace engine;
 
+// Ends the mesh of that holder together with this object. What is instantiated from the object
+// shares the mesh and doesn't end it, since this is no field of a template.
+class EndsMesh : public Component {
+public:
+    Ref<MeshHolder> holder;
+    void OnDestroyed() override
+    {
+        if (holder)
+            Destroy(holder->mesh);
+    }
+};
+BOOST_DESCRIBE_STRUCT(EndsMesh, (Component), ())
+ENGINE_COMPONENT(EndsMesh)
+
 namespace {
 
 class Signal { // from the main thread to the geometry thread
@@ -55,6 +69,7 @@ Ref<MeshHolder> PlaceBelow(Transform& parent, Ref<MeshHolder> mesh_template)
     made->transform->SetLocalPosition(Vector3(0));
     made->transform->SetLocalRotation(Quaternion(1, 0, 0, 0));
     made->transform->SetLocalScale(Vector3(1));
+    made->object->Add<EndsMesh>()->holder = made;
     return made;
 }
 

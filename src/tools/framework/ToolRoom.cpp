@@ -93,6 +93,13 @@ public:
                 overlay->DuplicateToBlinkAfterAccept(blinking->list, edit);
             overlays->CancelCurrentOverlays();
         }
+        auto snapping = Offered<ISnapping>();
+        OverlayList* selection = snapping ? snapping->SelectionOverlays() : nullptr;
+        if (selection && selection_for_removal)
+            for (auto& overlay : selection->EnumActiveOverlays()) {
+                overlay->overlay_for_removal = *selection_for_removal;
+                overlay->DuplicateToBlinkAfterAccept(blinking->list, edit);
+            }
         blinking->list.Done();
         return blinking;
     }

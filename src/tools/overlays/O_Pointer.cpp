@@ -105,3 +105,18 @@ void O_SnapDistance::OverlaySnapDistance(OverlayList& overlays, const Vector3d& 
     bubble->transform->SetLocalPosition(Vector3(center));
     bubble->transform->SetLocalScale(Vector3(float(2 * radius)));
 }
+
+std::pair<Vector3d, double> O_SnapDistance::DynamicBubbleTracker::Drag(const Vector3d& position)
+{
+    constexpr double TIME_PAST = 0.5; // seconds
+    places.emplace_back(position, Timed::time());
+    while (places.front().second < Timed::time() - TIME_PAST)
+        places.pop_front();
+    const Vector3d oldest = places.front().first;
+    const double radius = SelectionAssets::Current().DistanceVertexMin();
+    const double distance = Vector3d::Distance(oldest, position);
+    if (distance <= radius)
+        return {position, radius};
+    return {position + (oldest - position) * ((distance - radius) / 2 / distance),
+            (distance + radius) / 2};
+}

@@ -1,6 +1,9 @@
 #pragma once
 // Markers of constant size: icons, spheres, crosses, locks.
 
+#include <deque>
+
+#include "core/Timed.h"
 #include "core/Vector3d.h"
 #include "tools/overlays/OverlayList.h"
 
@@ -46,6 +49,17 @@ public:
 class O_SnapDistance : public O_PointerWithScale { // a bubble; its mesh has diameter 1
 public:
     static void OverlaySnapDistance(OverlayList& overlays, const Vector3d& center, double radius);
+
+    // The smallest bubble with the ball around the hand and the place where the hand was half a
+    // second ago, so that a quick hand leaves nothing out.
+    class DynamicBubbleTracker {
+    public:
+        // Each frame, with the hand's place in the model: centre and radius.
+        std::pair<Vector3d, double> Drag(const Vector3d& position);
+
+    private:
+        std::deque<std::pair<Vector3d, Timed::Time>> places;
+    };
 };
 
 BOOST_DESCRIBE_STRUCT(O_Pointer, (Overlay), ())

@@ -236,14 +236,14 @@ void NewClosestFinder::CompleteEdgeFEGeoms(Geometry& geometry, Picks::SelectAlon
 
 std::shared_ptr<AbstractGeometry>
 ClosestFinder::SearchClosestGeometry(const Geometry::BVHAccess& access, Vector3 position,
-                                     int ignore, const FaceFilterDelegate& face_filter)
+                                     int ignore, double snap_factor,
+                                     const FaceFilterDelegate& face_filter)
 {
     using C = SnapCodes;
     constexpr float INFINITE = std::numeric_limits<float>::infinity();
     constexpr float OPENED_GROUP_FIRST = 0.9995f, FACE_BEFORE_ITS_BORDER = 0.999f;
-    const Selection& selection = Selection::Current();
-    const float reach = float(selection.DistanceVertexMin());
-    const float face_handicap = reach - float(selection.DistanceFaceMin());
+    const SearchFor radii{.snap_factor = snap_factor};
+    const float reach = radii.VertexRadius(), face_handicap = reach - radii.FaceRadius();
     const int accept_group = ignore & (C::ACCEPT_SUBGROUP | C::ACCEPT_ANYGROUP);
     const bool ignore_edge = ignore & C::IGN_EDGE && ignore & (C::IGN_VERTEX | C::IGN_VERTEX_ALONE);
     const bool ignore_face = ignore & C::IGN_FACE;

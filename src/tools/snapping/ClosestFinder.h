@@ -26,7 +26,9 @@ struct NewClosestFinder {
 struct ClosestFinder {
     using FaceFilterDelegate = std::function<bool(const FaceGeometry&)>; // false: not this one
 
+    // `snap_factor`: SelectionAssets::correction_model_scale_ctrl. A background job gets it with
+    // its other input.
     static std::shared_ptr<AbstractGeometry>
     SearchClosestGeometry(const Geometry::BVHAccess& access, engine::Vector3 position, int ignore,
-                          const FaceFilterDelegate& face_filter = {});
+                          double snap_factor, const FaceFilterDelegate& face_filter = {});
 };

@@ -7,6 +7,7 @@
 #include "core/Options.h"
 #include "engine/scene/Template.h"
 #include "geometry/ComponentDefinition.h"
+#include "model/ITextLabels.h"
 #include "tools/framework/ToolSelectionUI.h"
 #include "tools/snapping/ClosestFinder.h"
 #include "tools/snapping/LaserFinder.h"
@@ -69,6 +70,8 @@ void Selection::UpdateComplete(bool orient_anim_only)
     ClearInputPoints();
     if (auto toolbox = SceneLoader::Get<ToolSelectionUI>())
         toolbox->ModelWasUpdated(orient_anim_only);
+    if (auto labels = Offered<ITextLabels>(); labels && !orient_anim_only)
+        labels->UpdateTextNotes();
 }
 
 // ── The set ──

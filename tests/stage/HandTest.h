@@ -1,0 +1,191 @@
+#pragma once
+// The program with a desktop beside it, and two hands that work: they take tools out of the
+// toolbox, point, press and read what stands at them. Hands aren't turned; places are those of
+// their tips, in the room, which for `box` is the model, too.
+//
+//     class Pencil : public HandTest {};
+//     TEST_F(Pencil, DrawsALine)
+//     {
+//         Load(peers::MakeBox());
+//         Take("T_Pencil");
+//         Tip({0, 0, 0});
+//         EXPECT_EQ(Hint(), "line from vertex");
+//         Drag({-0.5, 0, 0});
+//         EXPECT_EQ(Edit().at(0)["cmd"], "edit_add_edge");
+//     }
+
+#include <functional>
+
+#include "stage/StageTest.h"
+
+class HandTest : public StageTest {
+protected:
+    using Place = std::array<double, 3>;
+    static constexpr const char *LEFT = "left", *RIGHT = "right";
+
+    explicit HandTest(std::vector<std::string> arguments = {})
+        : StageTest(With(std::move(arguments)))
+    {
+        Frames(200);
+        peer.Connect("127.0.0.1", stage.Port());
+    }
+
+    // ── Hands ──
+    void Tip(const Place& to, const char* hand = RIGHT)
+    {
+        Hand({{"tracked", true}, {"position", {to[0], to[1] + 0.006, to[2] - 0.062}}}, hand);
+        Frames(5);
+    }
+    void Trigger(bool down, const char* hand = RIGHT)
+    {
+        Hand({{"trigger", down ? 1 : 0}}, hand);
+        Frames(2);
+    }
+    void Click(const char* hand = RIGHT)
+    {
+        Trigger(true, hand);
+        Trigger(false, hand);
+    }
+    void Drag(const Place& to, const char* hand = RIGHT) // from where it is
+    {
+        constexpr int NO_CLICK = 60; // frames
+        Trigger(true, hand);
+        Tip(to, hand);
+        Frames(NO_CLICK);
+        Trigger(false, hand);
+    }
+    void Menu(const char* hand = RIGHT) // the tool's, in and out
+    {
+        Hand({{"secondary", true}}, hand);
+        Frames(2);
+        Hand({{"secondary", false}}, hand);
+        Frames(5);
+    }
+    // Opens the toolbox round the hand, goes to the icon with that tool, and lets go there.
+    void Take(const std::string& tool, const char* hand = RIGHT)
+    {
+        const Place from{0.3, 1.3, 0.4};
+        Tip(from, hand);
+        Hand({{"primary", true}}, hand);
+        Frames(5);
+        std::optional<Place> to;
+        EachObject(R"({"do":"tree","root":"ToolSelectionUI"})", [&](const engine::JsonValue& icon) {
+            for (const auto& component : icon.At("components").List())
+                if (component.At("type").Text() == tool)
+                    to = PlaceOf(icon);
+        });
+        ASSERT_TRUE(to) << "no icon has " << tool;
+        constexpr int STEPS = 40; // fast hands get further
+        for (int i = 1; i <= STEPS; ++i) {
+            const double t = double(i) / STEPS;
+            Place between;
+            for (size_t axis = 0; axis < 3; ++axis)
+                between[axis] = from[axis] + t * ((*to)[axis] - from[axis]);
+            Tip(between, hand);
+        }
+        Hand({{"primary", false}}, hand);
+        Frames(5);
+    }
+
+    // ── What one reads ──
+    // At the trigger, once the hand has rested; empty: nothing.
+    std::string Hint(const char* hand = RIGHT)
+    {
+        constexpr int RESTED = 80; // frames
+        Frames(RESTED);
+        const std::string label = hand == RIGHT ? "HintRightTrigger" : "HintLeftTrigger";
+        std::string hint;
+        EachObject(R"({"do":"tree"})", [&](const engine::JsonValue& object) {
+            if (object.At("name").Text().starts_with(label))
+                EachObject(object, [&](const engine::JsonValue& below) {
+                    if (const auto text = TextOf(below))
+                        hint = *text;
+                });
+        });
+        return hint;
+    }
+    // Where these words show, as a part of a text or the whole; none: nowhere.
+    std::optional<Place> FindText(const std::string& words)
+    {
+        std::optional<Place> found;
+        EachObject(R"({"do":"tree"})", [&](const engine::JsonValue& object) {
+            const auto text = TextOf(object);
+            if (!found && text && text->find(words) != text->npos && object.At("shown").Bool())
+                found = PlaceOf(object);
+        });
+        return found;
+    }
+
+    // ── The desktop ──
+    // The records of the next edit; without the feedback that ends it, whose number stays in
+    // `edit_id`. Empty when none comes.
+    std::vector<Json> Edit()
+    {
+        std::vector<Json> edit;
+        edit_id = 0;
+        FramesUntil([&] {
+            for (const auto& frame : peer.Received()) {
+                const std::string cmd = frame.record.at("cmd");
+                if (cmd == "feedback")
+                    edit_id = frame.record.at("id");
+                else if (cmd.starts_with("edit_") || cmd == "apply")
+                    edit.push_back(frame.record);
+            }
+            return edit_id != 0;
+        });
+        return edit;
+    }
+    // Streams the model as it is after that edit, whose overlays then stop blinking.
+    void Answer(const peers::Model& model)
+    {
+        peer.SendModel(model, {}, {}, true);
+        peer.Send({{{"cmd", "cancelwait"}, {"id", edit_id}}, {}});
+        peer.Flush();
+        EXPECT_TRUE(FramesUntil([&] { return !IsBlinking(); }));
+        Frames(10);
+    }
+    bool IsBlinking()
+    {
+        return stage.Ask(R"({"do":"tree","root":"Model"})").find("\"ExecuteOp\"") !=
+               std::string::npos;
+    }
+    int edit_id = 0;
+
+    // ── Objects ──
+    using See = std::function<void(const engine::JsonValue& object)>;
+    void EachObject(std::string_view request, const See& see)
+    {
+        const engine::JsonValue answer = stage.Do(request);
+        for (const auto& root : answer.At("tree").List())
+            EachObject(root, see);
+    }
+    static void EachObject(const engine::JsonValue& object, const See& see) // it and all below
+    {
+        see(object);
+        for (const auto& child : object.At("children").List())
+            EachObject(child, see);
+    }
+    static std::optional<std::string> TextOf(const engine::JsonValue& object)
+    {
+        for (const auto& component : object.At("components").List())
+            if (const auto* text = component.Find("text"))
+                return text->Text();
+        return std::nullopt;
+    }
+    static Place PlaceOf(const engine::JsonValue& object)
+    {
+        Place place;
+        for (size_t axis = 0; axis < 3; ++axis)
+            place[axis] = object.At("position").List().at(axis).Number();
+        return place;
+    }
+
+private:
+    static std::vector<std::string> With(std::vector<std::string> arguments)
+    {
+        for (const char* one :
+             {"--set", "unity_continuous_movement=0", "--set", "unity_toolbox_fixed=1"})
+            arguments.push_back(one);
+        return arguments;
+    }
+};
