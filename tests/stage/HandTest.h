@@ -69,7 +69,7 @@ protected:
         Hand({{"primary", true}}, hand);
         Frames(5);
         std::optional<Place> to;
-        EachObject(R"({"do":"tree","root":"ToolSelectionUI"})", [&](const engine::JsonValue& icon) {
+        InTree(R"({"do":"tree","root":"ToolSelectionUI"})", [&](const engine::JsonValue& icon) {
             for (const auto& component : icon.At("components").List())
                 if (component.At("type").Text() == tool)
                     to = PlaceOf(icon);
@@ -95,9 +95,9 @@ protected:
         Frames(RESTED);
         const std::string label = hand == RIGHT ? "HintRightTrigger" : "HintLeftTrigger";
         std::string hint;
-        EachObject(R"({"do":"tree"})", [&](const engine::JsonValue& object) {
+        InTree(R"({"do":"tree"})", [&](const engine::JsonValue& object) {
             if (object.At("name").Text().starts_with(label))
-                EachObject(object, [&](const engine::JsonValue& below) {
+                Below(object, [&](const engine::JsonValue& below) {
                     if (const auto text = TextOf(below))
                         hint = *text;
                 });
@@ -108,7 +108,7 @@ protected:
     std::optional<Place> FindText(const std::string& words)
     {
         std::optional<Place> found;
-        EachObject(R"({"do":"tree"})", [&](const engine::JsonValue& object) {
+        InTree(R"({"do":"tree"})", [&](const engine::JsonValue& object) {
             const auto text = TextOf(object);
             if (!found && text && text->find(words) != text->npos && object.At("shown").Bool())
                 found = PlaceOf(object);
@@ -153,17 +153,17 @@ protected:
 
     // ── Objects ──
     using See = std::function<void(const engine::JsonValue& object)>;
-    void EachObject(std::string_view request, const See& see)
+    void InTree(std::string_view request, const See& see) // all that the answer shows
     {
         const engine::JsonValue answer = stage.Do(request);
         for (const auto& root : answer.At("tree").List())
-            EachObject(root, see);
+            Below(root, see);
     }
-    static void EachObject(const engine::JsonValue& object, const See& see) // it and all below
+    static void Below(const engine::JsonValue& object, const See& see) // it, and all below
     {
         see(object);
         for (const auto& child : object.At("children").List())
-            EachObject(child, see);
+            Below(child, see);
     }
     static std::optional<std::string> TextOf(const engine::JsonValue& object)
     {
