@@ -21,8 +21,7 @@ ENGINE_TEMPLATE("Dialogs/SettingsDialog", [](SceneObject& root) {
     dialog->tabMarks.resize(count);
 
     auto tabs = Page(panel);
-    tabs->SetSize(0, TABS);
-    tabs->SetInset(0, true, MARGIN, TABS);
+    tabs->SetInset(0, false, MARGIN, TABS);
     Rows rows(tabs);
     for (auto& [page, added] : SettingsPages()) {
         const auto i = size_t(page);
