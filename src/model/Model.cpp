@@ -41,7 +41,6 @@ void Model::OnDestroyed()
     Geometry::SetCurrent(nullptr);
     if (geometry)
         geometry->bkgnd_thread->RShutdown();
-    Begins()();
 }
 
 void Model::OnStart()
@@ -97,6 +96,7 @@ void Model::SetupEmptyModel(std::vector<Vector3d> min_max, float new_initial_sca
         watcher->StartupDeactivate();
     if (geometry)
         geometry->bkgnd_thread->RShutdown();
+    Begins()();
     MakeBoundingBoxValid(min_max[0], min_max[1]);
     tutorial = new_tutorial;
     initial_scale = new_initial_scale;

@@ -198,14 +198,15 @@ std::array<Loop, 6> Sides(double height)
 
 Model MakeBox(double height, const std::vector<Line>& more_edges)
 {
-    return MakeBox(height, BoxExtras{.edges = more_edges});
+    return MakeBox(BoxLook{.height = height, .edges = more_edges});
 }
 
-Model MakeBox(double height, const BoxExtras& extras)
+Model MakeBox(const BoxLook& look)
 {
+    const double height = look.height;
     ModelWriter writer;
     writer.clear_values = {0, 0, 1, 0};
-    writer.extension = extras.extension;
+    writer.extension = look.extension;
     Entities& content = writer.AddDefinition("box").content;
     const Point a{0, 0, 0}, b{1, 0, 0}, c{1, 1, 0}, d{0, 1, 0};
     const Point e{0, 0, height}, f{1, 0, height}, g{1, 1, height}, h{0, 1, height};
@@ -213,21 +214,21 @@ Model MakeBox(double height, const BoxExtras& extras)
                             Line{g, h}, Line{h, e}, Line{a, e}, Line{b, f}, Line{c, g}, Line{d, h}})
         content.AddEdge(from, to);
     content.AddEdge({-0.617, -0.8, 0}, {-0.617, -0.8, 1.2345});
-    for (const Line& line : extras.edges)
+    for (const Line& line : look.edges)
         content.AddEdge(line[0], line[1]);
     content.next_id = std::max(content.next_id, 21);
     for (const Loop& side : Sides(height))
         content.AddPolygon({side});
 
     content.next_id = std::max(content.next_id, 41);
-    if (!extras.groups.empty()) {
+    if (!look.groups.empty()) {
         auto& cube = writer.AddDefinition("cube");
         for (const Loop& side : Sides(1))
             cube.content.AddPolygon({side});
-        for (const auto& group : extras.groups)
+        for (const auto& group : look.groups)
             content.AddGroup(cube.id, Placement::At(group.corner, 0, group.size));
     }
-    for (const auto& text : extras.texts)
+    for (const auto& text : look.texts)
         content.AddText(text.at, text.text_at, text.text, text.leader, text.sound);
     return writer.Finish();
 }

@@ -30,7 +30,8 @@ Model MakeSquare();
 
 // A cube with a loose edge beside it. Display scale 1; groups aren't opened natively.
 using Line = std::array<Point, 2>;
-struct BoxExtras {
+struct BoxLook {
+    double height = 1;
     std::vector<Line> edges = {};
     struct Group { // the closed unit cube, so large, with its lowest corner there
         Point corner;
@@ -46,7 +47,7 @@ struct BoxExtras {
     std::vector<Text> texts = {};
     int extension = 280000; // the desktop's version
 };
-Model MakeBox(double height, const BoxExtras& extras);
+Model MakeBox(const BoxLook& look);
 Model MakeBox(double height = 1, const std::vector<Line>& more_edges = {});
 
 // To walk in, display scale 1: open ground with a wall on the right, a pane of glass behind, a

@@ -91,26 +91,27 @@ Point PointOf(const Json& y_up, size_t from = 0)
     return {y_up.at(from), y_up.at(from + 2), y_up.at(from + 1)};
 }
 
-BoxExtras ExtrasOf(const Json& line)
+BoxLook BoxOf(const Json& line)
 {
     static const std::map<std::string, Entities::Leader> LEADERS{
         {"", Entities::Leader::None},
         {"plain", Entities::Leader::Plain},
         {"dot", Entities::Leader::Dot},
         {"arrow", Entities::Leader::Arrow}};
-    BoxExtras extras;
-    extras.extension = line.value("extension", extras.extension);
+    BoxLook box;
+    box.height = line.value("height", box.height);
+    box.extension = line.value("extension", box.extension);
     for (const Json& edge : line.value("edges", Json::array()))
-        extras.edges.push_back({PointOf(edge), PointOf(edge, 3)});
+        box.edges.push_back({PointOf(edge), PointOf(edge, 3)});
     for (const Json& group : line.value("groups", Json::array()))
-        extras.groups.push_back({PointOf(group), group.at(3)});
+        box.groups.push_back({PointOf(group), group.at(3)});
     for (const Json& text : line.value("texts", Json::array())) {
         const std::string words = text.at("text");
-        extras.texts.push_back({PointOf(text.at("at")), PointOf(text.at("text_at")),
-                                std::filesystem::path(words).u32string(),
-                                LEADERS.at(text.value("leader", "")), text.value("sound", false)});
+        box.texts.push_back({PointOf(text.at("at")), PointOf(text.at("text_at")),
+                             std::filesystem::path(words).u32string(),
+                             LEADERS.at(text.value("leader", "")), text.value("sound", false)});
     }
-    return extras;
+    return box;
 }
 
 class Script {
@@ -204,7 +205,7 @@ private:
         const std::string name = line["name"];
         Model model;
         if (name == "box") {
-            model = MakeBox(line.value("height", 1.0), ExtrasOf(line));
+            model = MakeBox(BoxOf(line));
         } else {
             model = MakeModel(name, line.value("size", 1));
         }

@@ -1,3 +1,4 @@
+#include "content/vrui/SettingsPages.h"
 #include "vrui/DialogsTest.h"
 #include "vrui/DistanceKeypad.h"
 #include "vrui/PageDlg.h"
@@ -5,6 +6,22 @@
 #include "vrui/PopupMenu.h"
 
 using namespace engine;
+
+class FirstPage : public PageDlg {
+public:
+    int prepared = 0;
+    void PreparePanel() override { ++prepared; }
+};
+class SecondPage : public FirstPage {};
+BOOST_DESCRIBE_STRUCT(FirstPage, (PageDlg), ())
+BOOST_DESCRIBE_STRUCT(SecondPage, (FirstPage), ())
+ENGINE_COMPONENT(FirstPage)
+ENGINE_COMPONENT(SecondPage)
+
+static const bool SECOND = AddSettingsPage(
+    SettingsPage::Options, "Second", [](auto page) { page->object->template Add<SecondPage>(); });
+static const bool FIRST = AddSettingsPage(
+    SettingsPage::Tags, "First", [](auto page) { page->object->template Add<FirstPage>(); });
 
 namespace {
 
@@ -55,4 +72,29 @@ TEST_F(PagesTest, WhatItEmptiesIsNeitherSeenNorHit)
     EXPECT_GT(line->transform->Position().y, 10000);
     Frames(1);
     EXPECT_FALSE(line);
+}
+
+TEST_F(PagesTest, TheSettingsShowThePageThatIsAskedForAndLaterTheLastOne)
+{
+    auto shown = [] { // title, and who prepared how often
+        auto dialog = PopupDialogsContainer::GetDialog<SettingsDialog>();
+        std::string text = dialog->titleText->text;
+        for (auto& page : dialog->object->Below<FirstPage>()) // active ones
+            text += " " + std::to_string(page->prepared);
+        return text;
+    };
+    SettingsDialog::Open(Hand(), SettingsPage::Options);
+    Frames(3);
+    EXPECT_EQ(shown(), "Second 1");
+    Click(ButtonWith("First"));
+    Frames(2);
+    EXPECT_EQ(shown(), "First 1");
+    SettingsDialog::RefreshPage<SecondPage>(); // doesn't show
+    SettingsDialog::RefreshCurrentPage();
+    EXPECT_EQ(shown(), "First 2");
+    PopupDialogsContainer::CloseDialog<SettingsDialog>();
+    SettingsDialog::RefreshCurrentPage();
+    SettingsDialog::Open(Hand());
+    Frames(3);
+    EXPECT_EQ(shown(), "First 1");
 }

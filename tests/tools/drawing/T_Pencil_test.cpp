@@ -2,6 +2,7 @@
 
 #include <future>
 
+#include "link/ExecuteOp.h"
 #include "tools/drawing/DrawingTest.h"
 #include "tools/framework/ToolDriver.h"
 
@@ -115,6 +116,53 @@ TEST_F(PencilTest, ATypedLengthHolds)
     Hold({-0.3, 0, 0});
     Click();
     ExpectEdge(Edit(), {0, 0, 0}, {-78.74015748031496, 0, 0});
+}
+
+TEST_F(PencilTest, AHoverKeepsNothingOfTheOldModelWhileTheNextOneLoads)
+{
+    Load(peers::MakeBox());
+    Hold({0.005, 0.003, -0.004});
+    ASSERT_EQ(Hint(), "line from vertex");
+    const std::weak_ptr<AbstractGeometry> face =
+        Root().geometry->WaitReadAccess()->CurrentGroup()->RenderedGeometries()->at(0);
+    ASSERT_FALSE(face.expired());
+    bool tools_are_off = false, old_one_is_there = false;
+    const auto token = Model::Begins().Add([&] {
+        tools_are_off = !SceneLoader::Get<ToolSelectionUI>()->tools_activated;
+        old_one_is_there = Root().geometry && Root().geometry->bkgnd_thread->IsShutdown();
+    });
+    peer.SendModel(peers::MakeSquare(), "start_update");
+    Frames(300);
+    EXPECT_TRUE(tools_are_off);
+    EXPECT_TRUE(old_one_is_there);
+    EXPECT_TRUE(face.expired());
+    Model::Begins().Remove(token);
+}
+
+// Only the boxes round groups have blinking copies.
+TEST_F(PencilTest, ASelectionThatGoesBlinksAsWhatGoes)
+{
+    Load(BoxWithGroup());
+    auto& toolbox = *SceneLoader::Get<ToolSelectionUI>();
+    toolbox.ChangeSelectedTool(Hand(), *toolbox.grayedTools.at(0)); // an editing tool shows it
+    selection().EnsureSelection(PickAt({3, -0.008, -0.006}));
+    SettledFrames(3);
+    ASSERT_TRUE(SnappingTool::GetSelectionOverlays());
+    const NativeTransform nat = ExecuteOp::GetNativeGroupTransform();
+    for (auto [how, color] :
+         {std::pair(ExecuteOp::BlinkSelected::Blink, "Overlays/Blink faces"),
+          std::pair(ExecuteOp::BlinkSelected::ForRemoval, "Overlays/Blink removed faces")}) {
+        auto edit = ExecuteOp::ExecuteOperations(nat, {KApplyGeometry::Prebuild("Test")}, how);
+        ASSERT_TRUE(edit);
+        std::vector<Color> boxes;
+        for (auto& faces : Root().object->Below<O_InstancedFaces>())
+            if (faces->transform->Parent()->object->name == "Wait")
+                boxes.push_back(OverlayDrawing::GetMaterialColor(faces->material));
+        ASSERT_EQ(boxes.size(), 1u) << color;
+        const Color wanted = OverlayDrawing::GetMaterialColor(Resource<Material>(color));
+        EXPECT_EQ(boxes[0].r, wanted.r) << color;
+        ExecuteOp::RemoveBlinkingGameObjects(0);
+    }
 }
 
 TEST_F(PencilTest, ABusyModelKeepsNoFrameWaiting)

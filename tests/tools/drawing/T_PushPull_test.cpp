@@ -3,6 +3,7 @@
 #include <future>
 
 #include "geometry/NativeTransform.h"
+#include "link/ExecuteOp.h"
 #include "tools/drawing/DrawingTest.h"
 
 using namespace engine;
@@ -95,6 +96,42 @@ TEST_F(PushPullTest, ABusyModelKeepsNoFrameWaiting)
     writer.join();
     SettledFrames(2);
     EXPECT_EQ(Hint(), "push/pull");
+}
+
+TEST_F(PushPullTest, WhatIsHiddenCanStayUntilTheEditIsDone)
+{
+    Load(peers::MakeBox());
+    auto hidden = [&] {
+        int count = 0;
+        auto access = Root().geometry->WaitReadAccess();
+        for (const auto& one : *access->CurrentGroup()->RenderedGeometries())
+            count += one && one->hidden_flag != 0;
+        return count;
+    };
+    auto begin = [&] {
+        Hold({0.5, 1.005, 0.5});
+        Trigger(true);
+        SettledFrames(2);
+        ASSERT_EQ(hidden(), 1);
+    };
+    auto end = [&](Ref<ExecuteOp> edit) {
+        ToolBase::HideUntilDone(edit);
+        tool->Cancel();
+        Trigger(false);
+        EXPECT_EQ(hidden(), 1);
+        Frames(1);
+    };
+    begin();
+    end({});
+    EXPECT_EQ(hidden(), 0) << "there is no edit to wait for";
+
+    begin();
+    auto edit = Root().NewGameObjStructure("Edit")->Add<ExecuteOp>();
+    end(edit);
+    EXPECT_EQ(hidden(), 1);
+    DestroyNow(edit->object);
+    Frames(1);
+    EXPECT_EQ(hidden(), 0);
 }
 
 TEST_F(PushPullTest, AGroupIsLeftAlone)

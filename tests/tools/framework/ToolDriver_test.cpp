@@ -83,6 +83,70 @@ TEST_F(Uses, AToolThatFailsHearsOfAPressOnce)
     EXPECT_THAT(Heard(), ElementsAre("start"));
 }
 
+TEST_F(Uses, WhatAUseHasFoundGoesWithItWhicheverWayItEnds)
+{
+    EXPECT_FALSE(tool->found);
+    EXPECT_THROW(tool->found->face.reset(), std::logic_error);
+    struct Case {
+        const char* name;
+        std::function<void()> end;
+        bool stays = false;
+    };
+    auto release = [&] {
+        Trigger(false);
+        Frames(1, FRAME);
+    };
+    auto failing = [&] {
+        tool->fails_in_accept = true;
+        release();
+        tool->fails_in_accept = false;
+    };
+    auto chain = [&] {
+        tool->goes_on = true;
+        release();
+        tool->goes_on = false;
+    };
+    for (const Case& c :
+         {Case{"accepted", release}, Case{"accepted by a tool that fails", failing},
+          Case{"cancelled", [&] { tool->Cancel(); }}, Case{"goes on", chain, true}}) {
+        SCOPED_TRACE(c.name);
+        Trigger(true);
+        Frames(60, FRAME); // a drag
+        ASSERT_TRUE(tool->found);
+        c.end();
+        EXPECT_EQ(bool(tool->found), c.stays);
+        EXPECT_EQ(tool->face.expired(), !c.stays);
+        Trigger(false);
+        Frames(2, FRAME);
+        ToolDriver::CancelFollowTool();
+        Frames(70, FRAME); // no double click with the next one
+    }
+}
+
+// ── Typed lengths ──
+
+TEST(TypedLength, TakesWhatIsTypedAsLongAsItIsThere)
+{
+    auto length = std::make_unique<TypedLength>();
+    const NumberRecognized typed = length->Listener();
+    struct Case {
+        char op;
+        double value, expected;
+    };
+    for (const Case& c : {Case{' ', 0.5, 0.5}, Case{'+', 1, 3}, Case{'/', 4, 0.5}, Case{'-', 5, 0},
+                          Case{'*', 3, 6}, Case{'*', 1e308, 6}}) { // infinite: no length
+        length->Show(c.op == '*' && c.value > 3 ? 1e308 : 2);
+        typed(c.op, c.value);
+        EXPECT_EQ(length->Fixed(), c.expected) << c.op << c.value;
+    }
+    TypedLength moved = std::move(*length);
+    typed(' ', 1);
+    EXPECT_EQ(moved.Fixed(), 1) << "the keypad stays open over the move";
+    moved = {};
+    typed(' ', 2);
+    EXPECT_EQ(moved.Fixed(), 0);
+}
+
 // --- The wheel
 
 TEST_F(ToolTest, AHeldStickStepsAfterAWhileAndThenFaster)

@@ -10,6 +10,12 @@ class TestTool : public ToolBase { // writes down what it hears
 public:
     std::vector<std::string> heard;
     bool stops = false, both_hands = false, goes_on = false, fails = false;
+    bool fails_in_accept = false;
+    struct Found {
+        std::shared_ptr<int> face;
+    };
+    PerUse<Found> found{*this};
+    std::weak_ptr<int> face; // that the last press has found
 
     Modes EditToolMode() const override { return {false, false}; }
     bool HandleHover(Controller& controller) override
@@ -19,9 +25,15 @@ public:
         heard.push_back("start");
         if (fails)
             throw std::runtime_error("a tool that fails");
+        face = found.Begin({std::make_shared<int>(7)}).face;
         return true;
     }
-    void HandleAccept() override { heard.push_back("accept"); }
+    void HandleAccept() override
+    {
+        heard.push_back("accept");
+        if (fails_in_accept)
+            throw std::runtime_error("a tool that fails");
+    }
     void HandleCancel() override
     {
         if (CurrentlyUsingSomeTool() || !heard.empty())

@@ -1,0 +1,40 @@
+// The menu of a tool in use, and what it leaves of the picture.
+
+#include "stage/HandTest.h"
+
+class ToolMenu : public HandTest {
+protected:
+    int Pointers() // that one sees in the model
+    {
+        int count = 0;
+        InTree(R"({"do":"tree","root":"Model"})", [&](const engine::JsonValue& object) {
+            if (object.At("shown").Bool())
+                for (const auto& component : object.At("components").List())
+                    count += component.At("type").Text().starts_with("O_Pointer");
+        });
+        return count;
+    }
+};
+
+TEST_F(ToolMenu, HasNoPointersBeforeItAndKeepsTheLength)
+{
+    const std::string length = "600 mm";
+    Load(peers::MakeBox());
+    Take("T_Pencil");
+    Tip({0.005, 0.003, -0.004});
+    Click();
+    const Place end{-0.603, 0.002, 0.001};
+    Tip(end);
+    EXPECT_GT(Pointers(), 0);
+    EXPECT_TRUE(FindText(length));
+    Menu();
+    EXPECT_TRUE(FindText("set length..."));
+    EXPECT_EQ(Pointers(), 0);
+    EXPECT_TRUE(FindText(length));
+    Tip({-0.8, 0.5, -0.5}); // beside it, or the press would choose a line
+    Menu();
+    Tip(end);
+    EXPECT_FALSE(FindText("set length..."));
+    EXPECT_GT(Pointers(), 0);
+    EXPECT_TRUE(FindText(length));
+}
