@@ -174,9 +174,11 @@ protected:
     }
     static Place PlaceOf(const engine::JsonValue& object)
     {
+        const auto* center = object.Find("center"); // of a text or a button: where one presses it
+        const auto& numbers = (center ? *center : object.At("position")).List();
         Place place;
         for (size_t axis = 0; axis < 3; ++axis)
-            place[axis] = object.At("position").List().at(axis).Number();
+            place[axis] = numbers.at(axis).Number();
         return place;
     }
 

@@ -1,8 +1,8 @@
 // A model comes from the desktop, a hand draws a line on it and pulls a face, and the desktop's
 // answers are in the picture.
 
+#include "engine/KeepPicture.h"
 #include "engine/TestFolder.h"
-#include "engine/gpu/Texture.h"
 #include "engine/platform/Files.h"
 #include "stage/HandTest.h"
 
@@ -25,6 +25,7 @@ protected:
                       {"from", {{"position", {0.5, 1.15, -2}}}}}
                      .dump());
         const Image picture = DecodeImage(engine::ReadFile(file)).value();
+        KeepPicture(picture, file.stem());
         const size_t at = 4 * (240 * 641 + 320);
         return {picture.pixels.begin() + at, picture.pixels.begin() + at + 3};
     }
@@ -74,9 +75,6 @@ TEST_F(WholeRoad, FromTheDesktopToTheHandAndBackIntoThePicture)
 
     Answer(peers::MakeBox(1.31, more));
     EXPECT_NE(MiddlePixel(folder.path / "after.png"), before);
-    if (const char* keep = std::getenv("KEEP_PICTURE"))
-        std::filesystem::copy_file(folder.path / "after.png", keep,
-                                   std::filesystem::copy_options::overwrite_existing);
     Take("T_Pencil");
     Tip({1.004, 1.312, -0.003});
     EXPECT_EQ(Hint(), "line from vertex");
