@@ -6,11 +6,43 @@
 using namespace engine;
 using namespace parts;
 
+namespace {
+
+constexpr float TABS = 330, TAB = 78;
+constexpr Color COLUMN{0.835f, 0.855f, 0.885f, 1};
+
+struct Tab {
+    Ref<Button> button;
+    Ref<SceneObject> mark; // makes it a part of the page while that one shows
+};
+Tab AddTab(Ref<RectTransform> place, const std::string& name)
+{
+    constexpr float INSET = 40, BAR = 8;
+    auto button = AddButton(place, name, name, ButtonLook::Flat);
+    button->tints = {{{1, 1, 1, 0}, {1, 1, 1, 0.4f}, {1, 1, 1, 0.7f}, {1, 1, 1, 0}, {1, 1, 1, 0}}};
+    auto label = button->words.As<Text>();
+    label->style.align = Align::MiddleLeft;
+    label->style.dots = true;
+    Fill(label->transform.As<RectTransform>(), INSET, 0, GAP, 0);
+
+    auto mark = AddRect(button->transform.As<RectTransform>(), "Mark");
+    mark->SetSiblingIndex(0); // behind the words
+    auto bar = AddRect(mark, "Bar");
+    bar->SetInset(0, false, 0, BAR);
+    for (auto [part, color] : {std::pair(mark, PANEL), std::pair(bar, MAIN)}) {
+        auto look = part->object->Add<Picture>();
+        look->color = color;
+        look->raycast_target = false;
+    }
+    return {button, mark->object};
+}
+
+} // namespace
+
 static const bool SETTINGS = AddDialog("Dialogs/SettingsDialog");
 
 ENGINE_TEMPLATE("Dialogs/SettingsDialog", [](SceneObject& root) {
-    constexpr float WIDTH = 1400, HEIGHT = 1120, TABS = 300;
-    auto panel = BeginDialog(root, {WIDTH, HEIGHT});
+    auto panel = BeginDialog(root, {1500, 1100});
     auto bar = AddTitleBar(panel, "Settings");
     AddCloseButton(bar);
     auto dialog = root.Add<SettingsDialog>();
@@ -20,22 +52,24 @@ ENGINE_TEMPLATE("Dialogs/SettingsDialog", [](SceneObject& root) {
     dialog->allTabs.resize(count);
     dialog->tabMarks.resize(count);
 
-    auto tabs = Page(panel);
-    tabs->SetInset(0, false, MARGIN, TABS);
-    Rows rows(tabs);
+    auto column = Fill(AddRect(panel, "Tabs"), 3, 3, 3, TITLE_HEIGHT);
+    column->SetInset(0, false, 3, TABS);
+    auto shade = column->object->Add<Picture>();
+    shade->color = COLUMN;
+    shade->raycast_target = false;
+    float from_top = GAP;
     for (auto& [page, added] : SettingsPages()) {
         const auto i = size_t(page);
-        auto button = AddButton(rows.Next(), added.name, added.name);
-        auto mark = AddRect(button->transform.As<RectTransform>(), "Mark");
-        mark->SetAnchors({0, 0}, {0, 1});
-        mark->SetOffsets({6, 12}, {14, -12});
-        auto look = mark->object->Add<Picture>();
-        look->color = MAIN;
-        look->raycast_target = false;
-        dialog->allTabs[i] = button;
-        dialog->tabMarks[i] = mark->object;
+        if (page == SettingsPage::Rendering)
+            from_top += GAP; // what belongs to the program, below what belongs to the model
+        if (page != SettingsPage::Edges) { // a button on the page before it opens this one
+            const Tab tab = AddTab(AtTop(AddRect(column, "Tab"), from_top, TAB), added.name);
+            dialog->allTabs[i] = tab.button;
+            dialog->tabMarks[i] = tab.mark;
+            from_top += TAB;
+        }
 
-        auto beside = Fill(AddRect(Page(panel), added.name), TABS + MARGIN);
+        auto beside = Fill(AddRect(Page(panel), added.name), TABS);
         added.build(beside);
         dialog->allPages[i] = beside->object->Get<PageDlg>();
         if (!dialog->allPages[i])
