@@ -164,7 +164,7 @@ std::shared_ptr<SourceMaterial> LocalModel::Th_GetSourceMaterial(const std::stri
 NoteUpdates LocalModel::Th_ApplyNotes(const NoteUpdates& updates)
 {
     Before("Th_ApplyNotes");
-    throw MissingOperation("strokes");
+    return C_Notes::Th_ApplyNotes(State(), updates);
 }
 
 Matrix4x4d LocalModel::Th_SwapModelAxes(const Matrix4x4d& matrix)

@@ -48,7 +48,10 @@ public:
             Line("material", material.name,
                  material.qdef ? engine::ToJson(*material.qdef) : "undefined", "picture",
                  material.texture.get());
-        for (auto& stroke : model.State().cnotelines) {
+        auto strokes = model.State().cnotelines;
+        std::sort(strokes.begin(), strokes.end(),
+                  [](const QNoteLine& a, const QNoteLine& b) { return a.key < b.key; });
+        for (auto& stroke : strokes) {
             Line("stroke", stroke.key, stroke.color, stroke.newlayer, stroke.scale);
             for (auto& point : stroke.pts)
                 Line("  to", Vector3d(point));

@@ -5,6 +5,7 @@
 #include <gmock/gmock.h>
 
 #include "standalone/LocalModel.h"
+#include "wire/KApplyGeometry.h"
 
 class ModellingTest : public LocalModelTest {
 protected:

@@ -1,0 +1,211 @@
+// Faces that are pulled, moved and sculpted, and the bodies that they bound.
+
+#include <random>
+
+#include "standalone/ModelCheck.h"
+#include "standalone/ModellingTest.h"
+#include "tools/transform/T_Smoove.h"
+
+using testing::IsEmpty;
+using testing::SizeIs;
+
+namespace {
+
+class Bodies : public ModellingTest {
+protected:
+    // A closed box of 4 × 2 × 4 m.
+    void SetUp() override { Box(4, 2, 4); }
+    FaceRef Top() const { return FaceAt({3, 2, 3}); }
+    void ExpectBody(int faces, int edges, double volume) const
+    {
+        EXPECT_THAT(Faces(), SizeIs(faces));
+        EXPECT_THAT(Edges(), SizeIs(edges));
+        EXPECT_NEAR(Volume(), volume, 1e-9);
+        ExpectClosed();
+    }
+    void ExpectClosed() const
+    {
+        EXPECT_EQ(OddEdges(), 0);
+        EXPECT_THAT(LooseEdges(), IsEmpty());
+    }
+};
+
+} // namespace
+
+TEST_F(Bodies, GrowWhenTheirTopIsPulled)
+{
+    Run({PushPull(Top(), 1)});
+    ExpectBody(6, 16, 48); // the old corners stay in the walls
+}
+
+TEST_F(Bodies, ShrinkWhenTheirTopIsPushed)
+{
+    Run({PushPull(Top(), -1)});
+    ExpectBody(6, 12, 16);
+}
+
+TEST_F(Bodies, GetTowersAndNotchesAtTheirSides)
+{
+    for (double way : {1, -1}) {
+        Run({Face({{0, 2, 1}, {2, 2, 1}, {2, 2, 3}, {0, 2, 3}})});
+        Run({PushPull(FaceAt({1, 2, 2}), way)});
+        ExpectBody(10, 24, 32 + 4 * way);
+        model.Undo(2);
+    }
+}
+
+TEST_F(Bodies, OpenWhereAFaceIsPushedThrough)
+{
+    Run({Face({{1, 2, 1}, {2, 2, 1}, {2, 2, 2}, {1, 2, 2}})});
+    Run({PushPull(FaceAt({1.5, 2, 1.5}), -2)});
+    ExpectBody(10, 24, 30);
+    EXPECT_THAT(FaceAt({3, 2, 3})->holes, SizeIs(1));
+    EXPECT_THAT(FaceAt({3, 0, 3})->holes, SizeIs(1));
+}
+
+TEST_F(Bodies, HaveNoGapsHoweverSmallTheyAre)
+{
+    Run({Face({{1, 2, 1}, {1.002, 2, 1}, {1.002, 2, 1.002}, {1, 2, 1.002}})});
+    Run({PushPull(FaceAt({1.001, 2, 1.001}), 0.002)});
+    ExpectBody(11, 24, 32 + 8e-9);
+}
+
+TEST_F(Bodies, GrowOnAFaceThatStays)
+{
+    Run({PushPull(Top(), 1, true)});
+    EXPECT_THAT(Faces(), SizeIs(11));
+    EXPECT_EQ(FaceAt({3, 3, 3})->plane.normal, Vector3d::down); // inwards, like the old top
+}
+
+TEST_F(Bodies, AreStretchedByWhatMoves)
+{
+    struct Case {
+        const char* what;
+        Record pick;
+        Vector3d way;
+        double volume;
+    };
+    for (const Case& c : {
+             Case{"top, up", Pick(Top()), {0, 1, 0}, 48},
+             Case{"top, aside", Pick(Top()), {1, 0, 0.5}, 32},
+             Case{"an edge, up", Pick(SymEdge{{0, 2, 0}, {4, 2, 0}}), {0, 1, 0}, 40},
+         }) {
+        SCOPED_TRACE(c.what);
+        Run({c.pick, Move(c.way)});
+        ExpectBody(6, 12, c.volume);
+        model.Undo();
+    }
+    Run({Pick(Vector3d{4, 2, 4}), Move({0.5, 0.5, 0.5})});
+    EXPECT_THAT(Faces(), SizeIs(9));
+    EXPECT_THAT(Edges(), SizeIs(15));
+    ExpectClosed();
+}
+
+TEST_F(Bodies, StaySelectedWhenTheyMoveAsAWhole)
+{
+    RecordList records;
+    for (auto& face : Faces())
+        records.push_back(Pick(face));
+    records.push_back(Move({10, 0, 0}));
+    Run(records);
+    ExpectBody(6, 12, 32);
+    EXPECT_THAT(model.selected.faces, testing::UnorderedElementsAreArray(Faces()));
+}
+
+TEST_F(Bodies, AreCopiedInARow)
+{
+    RecordList records;
+    for (auto& face : Faces())
+        records.push_back(Pick(face));
+    records.push_back(Move({5, 0, 0}, 3));
+    Run(records);
+    ExpectBody(24, 48, 4 * 32);
+    EXPECT_NO_THROW(FaceAt({16, 2, 1}));
+    EXPECT_THAT(model.selected.faces, IsEmpty());
+}
+
+// This loop crosses itself, so its triangles would need another corner.
+TEST_F(ModellingTest, AFaceThatCantBeFoldedLeavesItsEdges)
+{
+    model.Edit([](ContentEdit& cedit) {
+        const FaceDefinition::Loop bow(
+            std::vector<Vector3d>{{0, 0, 0}, {2, 0, 2}, {2, 0, 0}, {0, 0, 3}});
+        cedit.AddFaceEdgeDefinition(
+            ContentEdit::NewFaceDefinition(bow, {}, AffineSpace::Plane(Vector3d::down, 0)));
+    });
+    model.Run({Pick(Vector3d{2, 0, 2}), Move({0, 1, 0})});
+    EXPECT_THAT(Faces(), IsEmpty());
+    EXPECT_THAT(LooseEdges(), SizeIs(4));
+}
+
+// Columns on a block, pulled and pushed at random: walls come and go, floors open.
+class Town : public ModellingTest, public testing::WithParamInterface<int> {};
+INSTANTIATE_TEST_SUITE_P(Seeds, Town, testing::Range(0, 10));
+
+TEST_P(Town, IsTheSumOfItsColumns)
+{
+    std::mt19937 random(GetParam());
+    double heights[3][3], sum = 0;
+    Box(3, 2, 3);
+    for (int x = 0; x < 3; x++)
+        for (int z = 0; z < 3; z++) {
+            heights[x][z] = 2;
+            sum += 2;
+            const double a = x, b = z;
+            Run({Face({{a, 2, b}, {a + 1, 2, b}, {a + 1, 2, b + 1}, {a, 2, b + 1}})});
+        }
+    for (int pull = 0; pull < 25; pull++) {
+        const int x = int(random() % 3), z = int(random() % 3);
+        double& height = heights[x][z];
+        const double way = double(random() % 9) / 2 - height;
+        if (way == 0 || height == 0)
+            continue;
+        model.Run({PushPull(FaceAt({x + 0.5, height, z + 0.5}), way)});
+        height += way;
+        sum += way;
+        SCOPED_TRACE("pull " + std::to_string(pull));
+        ASSERT_NEAR(Volume(), sum, 1e-9);
+        ASSERT_EQ(OddEdges(), 0);
+        ASSERT_THAT(LooseEdges(), IsEmpty());
+        CHECK_MODEL(model);
+    }
+}
+
+TEST_F(ModellingTest, ASculptMovesEachCornerOntoItsTarget)
+{
+    constexpr int CELLS = 4, SIDE = CELLS + 1;
+    Run({Face({{0, 0, 0}, {CELLS, 0, 0}, {CELLS, 0, CELLS}, {0, 0, CELLS}})});
+    std::vector<Vector3d> points;
+    std::vector<Vector3d> targets;
+    auto record = NewRecord<T_Smoove::KSculpt>();
+    for (int x = 0; x < SIDE; x++)
+        for (int z = 0; z < SIDE; z++) {
+            points.push_back({double(x), 0, double(z)});
+            targets.push_back({double(x), 0.1 * ((x * 7 + z * 5) % 4), double(z)});
+            points.push_back(targets.back());
+        }
+    std::vector<SymEdge> soft;
+    for (int line = 1; line < CELLS; line++)
+        for (int i = 0; i < CELLS; i++)
+            for (auto [from, to] : {std::pair{line * SIDE + i, line * SIDE + i + 1},
+                                    {i * SIDE + line, (i + 1) * SIDE + line}}) {
+                record->edges.insert(record->edges.end(), {from, ~to});
+                soft.push_back({targets[from], targets[to]});
+            }
+    record->vv = model.Points(points);
+    Run({record});
+
+    EXPECT_THAT(LooseEdges(), IsEmpty());
+    VertexBVH corners;
+    for (auto& face : Faces()) {
+        corners.AddFedef(face);
+        for (auto& side : face->EnumNonHiddenEdges())
+            for (auto& edge : soft)
+                EXPECT_FALSE(VertexBVH::AlmostSameEdge(side, edge));
+    }
+    EXPECT_THAT(corners.EnumAllVertices(), SizeIs(targets.size()));
+    for (auto& target : targets)
+        EXPECT_LT(Vector3d::Distance(corners[target].Position(), target), 1e-12);
+    for (auto& edge : soft)
+        EXPECT_THAT(corners.GetFedefsAroundEdge<FaceDefinition>(edge.v1, edge.v2), SizeIs(2));
+}

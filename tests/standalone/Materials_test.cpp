@@ -1,0 +1,155 @@
+// Painting, and the table of materials.
+
+#include "engine/gpu/Texture.h"
+#include "geometry/SourceMaterial.h"
+#include "standalone/C_Material.h"
+#include "standalone/ModellingTest.h"
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::SizeIs;
+
+namespace {
+
+class Painting : public ModellingTest {
+protected:
+    std::vector<CMat>& Table() { return model.State().cmaterials; }
+    void Add(const std::string& name, const std::string& display_name)
+    {
+        auto qdef = std::make_shared<QMaterialDef>();
+        qdef->display_name = display_name;
+        qdef->alpha = 1;
+        Table().push_back({name, qdef, nullptr});
+        auto material = std::make_shared<SourceMaterial>();
+        material->name = name;
+        model.materials.push_back(material);
+    }
+    template <class K>
+    static std::shared_ptr<K> For(const std::string& name)
+    {
+        auto record = NewRecord<K>();
+        record->name = name;
+        return record;
+    }
+    static RawBytes Picture(int width, int height)
+    {
+        engine::Image picture{width, height, engine::Format::RGB24, {}};
+        picture.pixels.resize(size_t(width) * height * 3);
+        return RawBytes(engine::EncodePng(picture));
+    }
+};
+
+} // namespace
+
+TEST_F(Painting, ChangesOfOneMaterialInOneListAllHold)
+{
+    Add("m", "Wood");
+    auto rename = For<KRenameMaterial>("m");
+    rename->new_display_name = "Oak";
+    auto color = For<KColorMaterial>("m");
+    color->color = 0x123456;
+    color->alpha = 0.5f;
+    auto extra = For<KSetMaterialExtra>("m");
+    extra->extra = {1};
+    Run({rename, color, extra});
+    const QMaterialDef& now = *Table().at(0).qdef;
+    EXPECT_EQ(now.display_name, "Oak");
+    EXPECT_EQ(now.color, 0x123456u);
+    EXPECT_THAT(now.extra, ElementsAre(1));
+    model.Undo();
+    EXPECT_EQ(Table().at(0).qdef->display_name, "Wood");
+    EXPECT_THAT(Table().at(0).qdef->extra, IsEmpty());
+}
+
+TEST_F(Painting, ATextureIsAsLargeAsItsPicture)
+{
+    Add("m", "Wood");
+    auto texture = For<KSetMaterialTexture>("m");
+    texture->texture_file_name = "wood.png";
+    texture->rawdata = Picture(512, 256);
+    Run({texture});
+    EXPECT_NEAR(Table().at(0).qdef->width, 7.1111, 1e-4);
+    EXPECT_NEAR(Table().at(0).qdef->height, 3.5556, 1e-4);
+    ASSERT_TRUE(Table().at(0).texture);
+
+    auto unread = For<KSetMaterialTexture>("m");
+    unread->texture_file_name = "gone.png";
+    EXPECT_ANY_THROW(model.Run({unread}));
+    EXPECT_TRUE(Table().at(0).texture);
+
+    auto damaged = For<KSetMaterialTexture>("m");
+    damaged->rawdata = RawBytes(std::vector<uint8_t>{1, 2, 3});
+    Run({damaged});
+    EXPECT_EQ(Table().at(0).qdef->pixel_width, 256);
+
+    Run({For<KSetMaterialTexture>("m")});
+    EXPECT_FALSE(Table().at(0).texture);
+    EXPECT_EQ(Table().at(0).qdef->width, -1);
+}
+
+TEST_F(Painting, NamesThatAreTakenGetANumber)
+{
+    for (const char* name : {"Brick", "Brick 2", "Tile 2", "Tile 3", "Slate 123456789"})
+        Add(name, name);
+    model.Edit([](ContentEdit& cedit) {
+        for (auto [wanted, expected] : {std::pair{"Brick", "Brick 1"},
+                                        {"Tile 2", "Tile 4"},
+                                        {"Slate 123456789", "Slate 1"},
+                                        {"Grass", "Grass"}})
+            EXPECT_EQ(C_Material::UniqueMaterialDisplayName(cedit, wanted, ""), expected);
+        EXPECT_EQ(C_Material::UniqueMaterialDisplayName(cedit, "Brick", "Brick"), "Brick");
+    });
+}
+
+TEST_F(Painting, NewMaterialsAreWhiteOrCopies)
+{
+    Run({For<KNewMaterial>(""), For<KNewMaterial>("")});
+    ASSERT_THAT(Table(), SizeIs(2));
+    EXPECT_EQ(Table()[0].qdef->display_name, "Material 1");
+    EXPECT_EQ(Table()[1].qdef->display_name, "Material 2");
+    EXPECT_EQ(Table()[0].qdef->color, 0xFFFFFFu);
+    EXPECT_EQ(Table()[0].name.size(), 47u);
+    EXPECT_NE(Table()[0].name, Table()[1].name);
+    Run({For<KDeleteMaterial>(Table()[0].name)});
+    EXPECT_THAT(Table(), SizeIs(1));
+}
+
+TEST_F(Painting, PaintsThePickedSides)
+{
+    Add("red", "Red");
+    for (double x : {0, 2, 4})
+        Run({Face({{x, 0, 0}, {x + 1, 0, 0}, {x + 1, 0, 1}, {x, 0, 1}})});
+    auto paint = NewRecord<KPaint>();
+    paint->matname = "red";
+    auto at = [&](double x) { return FaceAt({x + 0.5, 0, 0.5}); };
+    Run({Pick(at(0)), Pick(at(2)), Simple("edit_was_from_back"), Pick(at(2)), Pick(at(4)), paint});
+    for (auto [x, front, back] : {std::tuple{0, false, true}, {2, true, true}, {4, true, false}}) {
+        EXPECT_EQ(at(x)->mat1->name == "red", front) << x;
+        EXPECT_EQ(at(x)->mat2->name == "red", back) << x;
+    }
+}
+
+TEST_F(Painting, ATextureLiesWhereItsPointsSay)
+{
+    Add("brick", "Brick");
+    model.materials[0]->has_texture = true;
+    model.materials[0]->width_inches = model.materials[0]->height_inches = 10;
+    Run({Face({{0, 0, 0}, {4, 0, 0}, {4, 0, 4}, {0, 0, 4}})});
+    auto paint = NewRecord<KPaint>();
+    paint->matname = "brick";
+    auto position = NewRecord<KSetUV>();
+    position->id = Faces().at(0)->entity_id;
+    position->front = 1;
+    position->v_list = model.Points({{1, 0, 1}, {3, 0, 1}, {1, 0, 2}});
+    Run({Pick(Faces().at(0)), paint, position}); // the painted face is another one
+    ASSERT_THAT(Faces(), SizeIs(1));
+    const auto at = C_Material::GetUVAtPoint(*Faces()[0], false, {3, 0, 2});
+    ASSERT_TRUE(at);
+    EXPECT_NEAR(at->x, 1, 1e-5);
+    EXPECT_NEAR(at->y, 1, 1e-5);
+    EXPECT_FALSE(C_Material::GetUVAtPoint(*Faces()[0], true, {3, 0, 2}));
+
+    position->id = Faces()[0]->entity_id;
+    position->v_list.resize(6);
+    EXPECT_ANY_THROW(model.Run({position}));
+}
