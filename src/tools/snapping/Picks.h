@@ -67,7 +67,7 @@ struct Picks { // Selection inherits them: Selection::SelectVertex
         engine::Ref<O_Pointer> FlashSnatchIcon(bool includes_void);
 
         // ── What it is of the model ──
-        Geometries GetAbstractGeometries(bool) override { return nullptr; }
+        Geometries GetAbstractGeometries(bool other_groups_ok) override { return nullptr; }
         std::optional<FaceEdgeList> GetFaceEdgeDefinitions(); // of the opened group
         virtual std::vector<Vector3d> EnumVertices() const { return {}; }
         virtual std::vector<SymEdge> EnumEdges() const { return {}; }
@@ -79,7 +79,8 @@ struct Picks { // Selection inherits them: Selection::SelectVertex
         virtual bool IsVoid() const { return false; } // a free point
         virtual bool SameAs(const Select&) const { return false; }
         virtual bool ContainsPoint(const Vector3d&) const { return false; }
-        virtual bool IsSubgroup(bool) const { return false; } // true: pictures don't count
+        // `realgroup`: pictures don't count.
+        virtual bool IsSubgroup(bool realgroup) const { return false; }
         virtual bool IsLocked() const { return false; }
         virtual std::optional<std::string> LockedHint() const { return std::nullopt; }
         virtual bool IsDirectlyEditable() const override { return false; }
@@ -114,7 +115,7 @@ struct Picks { // Selection inherits them: Selection::SelectVertex
         std::string _GetText(const std::string& prefix) const override { return prefix + "vertex"; }
         int GetSnatchIcon(engine::Quaternion& rotation) const override;
         void FlashHiddenEdges() override;
-        Geometries GetAbstractGeometries(bool) override { return fegeoms; }
+        Geometries GetAbstractGeometries(bool other_groups_ok) override { return fegeoms; }
         std::vector<Vector3d> EnumVertices() const override { return {position}; }
         // Those of all faces there, each beginning at this corner.
         std::vector<std::shared_ptr<SelectAlongEdge>>
@@ -149,7 +150,7 @@ struct Picks { // Selection inherits them: Selection::SelectVertex
         void FlashSelection(InstancedSelection& inst) override;
         void FlashHiddenEdges() override;
         int GetSnatchIcon(engine::Quaternion& rotation) const override;
-        Geometries GetAbstractGeometries(bool) override;
+        Geometries GetAbstractGeometries(bool other_groups_ok) override;
         std::vector<Vector3d> EnumVertices() const override { return {p1, p2}; }
         std::vector<SymEdge> EnumEdges() const override { return {AsEdge()}; }
         std::vector<std::shared_ptr<SelectAlongEdge>>
@@ -177,7 +178,7 @@ struct Picks { // Selection inherits them: Selection::SelectVertex
         static void FlashOrthogonalFace(const FaceDefinition& face, engine::Color color);
         void FlashSelection(InstancedSelection& inst) override;
         int GetSnatchIcon(engine::Quaternion& rotation) const override;
-        Geometries GetAbstractGeometries(bool) override;
+        Geometries GetAbstractGeometries(bool other_groups_ok) override;
         std::vector<Vector3d> EnumVertices() const override;
         std::vector<SymEdge> EnumEdges() const override;
         bool SameAs(const Select& other) const override;
@@ -258,7 +259,7 @@ struct Picks { // Selection inherits them: Selection::SelectVertex
             return prefix + select_name;
         }
         int GetSnatchIcon(engine::Quaternion& rotation) const override;
-        Geometries GetAbstractGeometries(bool) override { return fegeoms; }
+        Geometries GetAbstractGeometries(bool other_groups_ok) override { return fegeoms; }
         std::vector<Vector3d> EnumVertices() const override { return {position}; }
         bool SameAs(const Select& other) const override;
     };

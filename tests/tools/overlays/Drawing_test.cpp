@@ -80,6 +80,56 @@ TEST_F(Drawing, AThicknessIsOneOfTheWorld)
     }
 }
 
+TEST_F(Drawing, ManyPiecesCostTwoOverlays)
+{
+    constexpr int EDGES = 96;
+    std::vector<Vector3d> circle;
+    for (int i = 0; i < EDGES; ++i) {
+        const double angle = i * 2 * std::numbers::pi / EDGES;
+        circle.emplace_back(std::cos(angle), 0, std::sin(angle));
+    }
+    const AffineSpace::Plane up({0, 1, 0}, 0);
+    const std::vector<Vector3d> hole{
+        {-0.1, 0, -0.1}, {-0.1, 0, 0.1}, {0.1, 0, 0.1}, {0.1, 0, -0.1}};
+    const FaceDefinition face(0, FaceDefinition::Loop(circle), {FaceDefinition::Loop(hole)}, up,
+                              nullptr, nullptr);
+    const Vector3d shift(0, -1, 0);
+    Draw([&] {
+        OverlayDrawing::Pieces pieces(Green());
+        pieces.Add(face);
+        for (const SymEdge& edge : face.loop.EnumEdges()) {
+            const Vector3d side[] = {edge.v1, edge.v2, edge.v2 + shift, edge.v1 + shift};
+            pieces.Add(side);
+        }
+        pieces.Draw();
+    });
+    EXPECT_EQ(OverlayDrawing::GetOverlays()->EnumActiveOverlays().size(), 2u);
+    LookFrom({0.5f, 3, 0}, {90, 0, 0});
+    EXPECT_GT(GreenInMiddle("pieces"), 100);
+    LookFrom({0, -0.5f, -3}, {});
+    EXPECT_GT(GreenInMiddle("sides"), 100);
+}
+
+TEST_F(Drawing, TheBubbleOfAQuickHandReachesBackToWhereItWas)
+{
+    O_SnapDistance::DynamicBubbleTracker tracker;
+    const double radius = assets->DistanceVertexMin();
+    struct Case {
+        double x, centre, radius;
+    };
+    const double fast = 0.45;
+    for (const Case& c : {Case{0, 0, radius}, Case{0.02, 0.02, radius},
+                          Case{fast, (fast - radius) / 2 + radius, (fast + radius) / 2}}) {
+        const auto [centre, size] = tracker.Drag({c.x, 0, 0});
+        EXPECT_NEAR(centre.x, c.centre, 1e-9) << c.x;
+        EXPECT_NEAR(size, c.radius, 1e-9) << c.x;
+        Frame();
+    }
+    for (int i = 0; i < 60; ++i) // more than half a second
+        Frame();
+    EXPECT_NEAR(tracker.Drag({fast, 0, 0}).second, radius, 1e-9);
+}
+
 TEST_F(Drawing, SelectedEdgesAreSomePixelsWideFromAnywhere)
 {
     Draw([&] {

@@ -71,6 +71,23 @@ TEST_F(MovedCopies, TooMuchIsLeftAloneOrShownAsItsBox)
     ToolBase::ShowAllGeometry();
 }
 
+TEST_F(MovedCopies, EndTheirMeshWithThemselvesAndNotWithWhatIsMadeFromThem)
+{
+    Load(peers::MakeBox());
+    const Ref<SceneObject> copy = Transfer({});
+    ASSERT_TRUE(FramesUntil([&] { return bool(copy->Get<MeshHolder>()->mesh); }));
+    const Ref<Mesh> mesh = copy->Get<MeshHolder>()->mesh;
+    const Ref<SceneObject> ghost = Instantiate(copy);
+    EXPECT_EQ(ghost->Get<MeshHolder>()->mesh, mesh);
+    DestroyNow(ghost);
+    Frames(2);
+    EXPECT_TRUE(mesh);
+    DestroyNow(copy);
+    Frames(2);
+    EXPECT_FALSE(mesh);
+    ToolBase::ShowAllGeometry();
+}
+
 TEST_F(MovedCopies, DoNotHoldUpANewModel)
 {
     Load(peers::MakeBox());
