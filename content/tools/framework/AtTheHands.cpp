@@ -15,7 +15,7 @@ ENGINE_FOLDER("tools/framework", {"CustomizeController", "TextOnController", "To
 namespace {
 
 constexpr int WIDTH = 420, HEIGHT = 200;
-constexpr float UNIT = 0.00022f;
+constexpr float UNIT = 0.00026f;
 
 Ref<RenderTexture> Shared()
 {

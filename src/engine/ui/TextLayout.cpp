@@ -330,9 +330,16 @@ LaidText LayOutWithDots(std::string_view text, const TextStyle& style, Color col
         const size_t middle = (fitting + too_many) / 2;
         (fits(first_letters(middle)) ? fitting : too_many) = middle;
     }
-    while (fitting > 0 && all.letters[fitting - 1].letter == ' ')
-        --fitting;
-    return first_letters(fitting);
+    // Behind a whole word, if there is one.
+    auto ends_word = [&](size_t count) {
+        return count == all.letters.size() || all.letters[count].letter == ' ';
+    };
+    size_t count = fitting;
+    while (count > 0 && !ends_word(count))
+        --count;
+    while (count > 0 && all.letters[count - 1].letter == ' ')
+        --count;
+    return first_letters(count > 0 ? count : fitting);
 }
 
 Vector2 Measure(std::string_view text, const TextStyle& style, float width)

@@ -60,7 +60,7 @@ TEST(Text, EndsInDotsWhereItHasNoRoom)
         const char32_t* shown;
     };
     for (auto [text, room, shown] : {Case{"mmm", {3, 1}, U"mmm"},
-                                     {"mmm mmm mmm", {3, 2}, U"mmm mm…"},
+                                     {"mm mmm mm mm", {3, 2}, U"mm…"},
                                      {"mm mmm", {3, 1}, U"mm…"},
                                      {"mmm\nmm\nmmm", {3, 2}, U"mmmmm…"},
                                      {"<i>mmmm</i>", {2, 1}, U"m…"}}) {
