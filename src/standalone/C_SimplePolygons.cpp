@@ -21,20 +21,29 @@ public:
     {
         constexpr double LEAST_DISTANCE = 1e-10; // metres
 
+        size_t count = 0;
+        for (const auto& loop : loops)
+            count += loop.size();
         segments.clear();
         corners.clear();
+        segments.reserve(count);
+        corners.reserve(count);
         for (const auto& loop : loops) {
-            const int first = int(segments.size()), length = int(loop.size());
-            auto flat = [&](int i) {
-                return Vector2d{Vector3d::Dot(right, loop[i].v), Vector3d::Dot(up, loop[i].v)};
+            if (loop.empty())
+                continue;
+            auto flat = [&](const LoopVertex& vertex) {
+                return Vector2d{Vector3d::Dot(right, vertex.v), Vector3d::Dot(up, vertex.v)};
             };
-            for (int i = 0; i < length; i++) {
-                const int before = (i + length - 1) % length, after = (i + 1) % length;
-                Vector2d from = flat(before), to = flat(i);
-                corners.push_back({to.x, first + i, first + after});
-                if (from.x > to.x)
-                    std::swap(from, to);
-                segments.push_back({from, to, first + before});
+            const int first = int(segments.size()), last = first + int(loop.size()) - 1;
+            Vector2d before = flat(loop.back());
+            for (const LoopVertex& vertex : loop) {
+                const Vector2d here = flat(vertex);
+                const int segment = int(segments.size());
+                corners.push_back({here.x, segment, segment == last ? first : segment + 1});
+                segments.push_back({before, here, segment == first ? last : segment - 1});
+                if (before.x > here.x)
+                    std::swap(segments.back().p1, segments.back().p2);
+                before = here;
             }
         }
         std::sort(corners.begin(), corners.end(),

@@ -173,8 +173,9 @@ void OpEditor::Apply(const KApplyGeometry& apply)
     std::function<void()> select;
     if (auto* whole = dynamic_cast<ContentEdit*>(cedit.get()); whole && apply.selected >= 1)
         select = [&, whole] {
-            callback.Th_Select(whole->csel->Faces(), whole->csel->SymEdges(),
-                               whole->csel->Groups());
+            // What a later record has replaced isn't there any more.
+            callback.Th_Select(whole->SelectedFaces().Collect(), whole->SelectedSymEdges(),
+                               whole->SelectedGroups().Collect());
         };
     if (t)
         Commit(apply.op_name, t, select);

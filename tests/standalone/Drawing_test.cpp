@@ -186,11 +186,14 @@ TEST_F(Drawing, ASingleEdgeIsntDrawnAcrossAnything)
 
 namespace {
 
-// Lines, rectangles and triangles in any plane, then some are erased.
+// Lines, rectangles and triangles in any plane, then some are erased. MORE_DRAWINGS=100 in the
+// environment: a hundred times as many.
 class RandomDrawings : public Drawing {
 protected:
     void Check(int drawings, double shift, std::function<Vector3d(double, double)> place)
     {
+        if (const char* more = std::getenv("MORE_DRAWINGS"))
+            drawings *= std::atoi(more);
         for (int seed = 0; seed < drawings; seed++) {
             std::mt19937 random(seed);
             std::uniform_real_distribution<double> off(-shift, shift);
