@@ -146,3 +146,28 @@ TEST(FaceRegions, AgreeWithGeosOnRandomDrawings)
             ASSERT_NEAR(ours[i], theirs[i], 1e-9) << "drawing " << drawing;
     }
 }
+
+// The middle of a corner may lie outside, and a face would then take its neighbour for a hole.
+TEST(FaceRegions, APointInsideIsInsideHoweverTheLoopRuns)
+{
+    Geos geos;
+    std::mt19937 random(1);
+    int valid = 0;
+    while (valid < 3000) {
+        Geos::Loop flat;
+        std::vector<Vector3d> loop;
+        for (int k = 4 + int(random() % 5); k > 0; k--) {
+            flat.push_back({double(random() % 100), double(random() % 100)});
+            loop.push_back({flat.back().x, 0, flat.back().y});
+        }
+        if (!geos.IsValid({flat}))
+            continue;
+        valid++;
+        const auto inside = PointInside(Vector3d::up, {loop});
+        ASSERT_TRUE(inside);
+        ASSERT_TRUE(geos.Contains({flat}, {inside->x, inside->z}));
+        const Vector3d anywhere{double(random() % 100) + 0.5, 0, double(random() % 100) + 0.25};
+        ASSERT_EQ(LiesInside(anywhere, Vector3d::up, {loop}),
+                  geos.Contains({flat}, {anywhere.x, anywhere.z}));
+    }
+}

@@ -90,6 +90,16 @@ bool Geos::IsValid(const Polygon& polygon)
     return valid;
 }
 
+bool Geos::Contains(const Polygon& polygon, Vector2d point)
+{
+    GEOSGeometry* around = PolygonOf(polygon);
+    GEOSGeometry* at = GEOSGeom_createPoint_r(geos, Sequence({point}, false));
+    const bool contains = GEOSContains_r(geos, around, at) == 1;
+    GEOSGeom_destroy_r(geos, at);
+    GEOSGeom_destroy_r(geos, around);
+    return contains;
+}
+
 double Geos::AreaAndFree(GEOSGeometry* geometry)
 {
     if (!geometry)

@@ -23,6 +23,7 @@ public:
     // The lines cut where they meet.
     std::vector<Line> Noded(const std::vector<Line>& lines);
     bool IsValid(const Polygon& polygon);
+    bool Contains(const Polygon& polygon, Vector2d point); // inside, not on its outline
     double Area(const Polygon& polygon);
     double AreaOfUnion(const std::vector<Polygon>& polygons);
 

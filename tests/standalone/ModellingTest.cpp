@@ -22,12 +22,11 @@ testing::Matcher<std::vector<double>> Nearly(const std::vector<double>& values)
 static void CheckBothWays(LocalModel& model, const std::function<void()>& edit)
 {
     const std::string before = ModelDump(model);
-    const size_t steps = model.UndoNames().size();
     edit();
     CHECK_MODEL(model);
-    if (model.UndoNames().size() == steps)
-        return; // nothing has changed
     const std::string after = ModelDump(model);
+    if (after == before)
+        return;
     model.Undo();
     ASSERT_EQ(ModelDump(model), before);
     model.Redo();
