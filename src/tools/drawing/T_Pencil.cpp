@@ -10,7 +10,6 @@ ENGINE_COMPONENT(T_Pencil)
 
 namespace {
 
-constexpr int ANYTHING = SnapCodes::ACCEPT_REFERENTIAL | SnapCodes::ACCEPT_ANYGROUP;
 constexpr float SAME_SPOT = 0.02f; // metres in the room, as for a double click
 
 } // namespace
@@ -29,11 +28,7 @@ void T_Pencil::InitializeTool()
 
 bool T_Pencil::HandleHover(Controller& ctrl)
 {
-    Pick closest = FindClosest(ctrl, ANYTHING);
-    AutoAdjust(closest, {.hovering = true, .follow_ctrl = &ctrl});
-    CustomHintAndInputPoint(ctrl, closest, "line" + closest->GetText(" from "));
-    FlashFlat(ctrl, closest, Selection::SELECTED_COLOR);
-    closest->FlashSnatchIcon(true);
+    Pick closest = HoverStart(ctrl, "line", Selection::SELECTED_COLOR);
     OverlayPointer(closest->GetPoint(), GetRot(ctrl), GetMirror(ctrl));
     if (!PressDown(ctrl))
         return false;

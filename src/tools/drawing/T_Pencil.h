@@ -2,17 +2,10 @@
 // The line tool. Each accepted line begins the next one, until a face closes, a line runs along an
 // edge that is there, or the person ends on the point where the line began.
 
-#include "tools/snapping/SnappingTool.h"
-#include "wire/KApplyGeometry.h"
+#include "tools/drawing/DrawingTool.h"
 
-class T_Pencil : public SnappingTool {
+class T_Pencil : public DrawingTool {
 public:
-    struct KAddEdge : KBase { // every tool that draws edges sends it
-        std::string cmd = "edit_add_edge";
-        std::vector<double> v1, v2;
-        int signal = 0; // 1: report when it closes a face
-    };
-
     // ── Set in the template ──
     engine::Ref<O_Pointer> pencilActivePrefab; // at the point while drawing
 
@@ -44,4 +37,3 @@ private:
     std::shared_ptr<KApplyGeometry> apply_line;
 };
 BOOST_DESCRIBE_STRUCT(T_Pencil, (ToolBase), (pencilActivePrefab))
-BOOST_DESCRIBE_STRUCT(T_Pencil::KAddEdge, (KBase), (cmd, v1, v2, signal))

@@ -1,0 +1,50 @@
+#include "tools/drawing/DrawingTool.h"
+
+using namespace engine;
+
+SnappingTool::Pick DrawingTool::HoverStart(Controller& ctrl, const std::string& what,
+                                           std::optional<Color> flash)
+{
+    Pick closest = FindClosest(ctrl, ANYTHING);
+    AutoAdjust(closest, {.hovering = true, .follow_ctrl = &ctrl});
+    CustomHintAndInputPoint(ctrl, closest, what + closest->GetText(" from "));
+    if (flash)
+        FlashFlat(ctrl, closest, *flash);
+    closest->FlashSnatchIcon(true);
+    return closest;
+}
+
+void DrawingTool::FitSide(const Vector3d& start, Vector3d& end, const Vector3d& along,
+                          const TypedLength& length, const AdjustToken& token)
+{
+    const double from = start.Along(along);
+    double side = end.Along(along) - from;
+    if (const double typed = length.Fixed(); typed != 0) {
+        if (std::abs(side) > Selection::EPSILON)
+            end.SetAlong(along, from + std::copysign(typed, side));
+        return;
+    }
+    if (!TryRoundDistanceToCmScale(side))
+        return;
+    Vector3d round = end;
+    round.SetAlong(along, from + side);
+    if (token.subspace->Contains(round))
+        end = round;
+}
+
+RecordList DrawingTool::NewEdges(const NativeTransform& nat, std::span<const Vector3d> line,
+                                 bool closed)
+{
+    RecordList edges;
+    auto add = [&](const Vector3d& from, const Vector3d& to) {
+        auto edge = NewRecord<KAddEdge>();
+        edge->v1 = nat.Point3a(from);
+        edge->v2 = nat.Point3a(to);
+        edges.push_back(edge);
+    };
+    for (size_t i = 1; i < line.size(); ++i)
+        add(line[i - 1], line[i]);
+    if (closed && !line.empty())
+        add(line.back(), line.front());
+    return edges;
+}

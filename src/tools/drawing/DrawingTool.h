@@ -1,0 +1,40 @@
+#pragma once
+// What the tools that draw new edges and faces do alike: their hover, round or typed sides, and the
+// records of their edges.
+//
+//     Pick closest = HoverStart(ctrl, "rectangle", Selection::ADD_COLOR);
+//     OverlayPointer(closest->GetPoint(), GetRot(ctrl));
+//     if (!PressDown(ctrl))
+//         return false;
+//
+// Main thread.
+
+#include <span>
+
+#include "geometry/NativeTransform.h"
+#include "tools/snapping/SnappingTool.h"
+#include "wire/KApplyGeometry.h"
+
+class DrawingTool : public SnappingTool {
+public:
+    struct KAddEdge : KBase {
+        std::string cmd = "edit_add_edge";
+        std::vector<double> v1, v2;
+        int signal = 0; // 1: report when it closes a face
+    };
+
+protected:
+    // What a new shape's points may snap to.
+    static constexpr int ANYTHING = SnapCodes::ACCEPT_REFERENTIAL | SnapCodes::ACCEPT_ANYGROUP;
+
+    // All of the hover but the pointer: `what` begins the hint. The point where a press begins.
+    Pick HoverStart(Controller& ctrl, const std::string& what, std::optional<engine::Color> flash);
+    // Gives the side from `start` to `end` along that unit direction its typed length or, as far as
+    // what `end` has snapped to allows it, a round one. `end` moves along the direction only.
+    static void FitSide(const Vector3d& start, Vector3d& end, const Vector3d& along,
+                        const TypedLength& length, const AdjustToken& token);
+    // One record for each piece of the line.
+    static RecordList NewEdges(const NativeTransform& nat, std::span<const Vector3d> line,
+                               bool closed = false);
+};
+BOOST_DESCRIBE_STRUCT(DrawingTool::KAddEdge, (KBase), (cmd, v1, v2, signal))
