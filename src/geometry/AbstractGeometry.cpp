@@ -44,12 +44,17 @@ std::vector<SymEdge> AbstractGeometry::EnumEdges() const
 
 // ── Faces ──
 
-const AffineSpace::Plane& FaceGeometry::GetLocalPlane() const
+AffineSpace::Plane FaceGeometry::GetLocalPlane() const
 {
     if (group_geom->is_identity())
         return fdef->plane;
-    return _plane_cache.Get(
-        [&] { return fdef->plane.Transform(group_geom->matrix())->GrowRandomlyToPlane(); });
+    auto known = std::atomic_load(&_placed_plane);
+    if (!known || known->shape != fdef->shape) {
+        known = std::make_shared<const PlacedPlane>(PlacedPlane{
+            fdef->shape, fdef->plane.Transform(group_geom->matrix())->GrowRandomlyToPlane()});
+        std::atomic_store(&_placed_plane, known);
+    }
+    return known->plane;
 }
 
 Subspace FaceGeometry::GetSubspace() const

@@ -97,7 +97,7 @@ public:
 
     std::shared_ptr<FaceEdgeDefinition> GetFaceEdgeDefinition() const override { return fdef; }
     const FaceEdgeDefinition& Definition() const override { return *fdef; }
-    const AffineSpace::Plane& GetLocalPlane() const; // the placed plane
+    AffineSpace::Plane GetLocalPlane() const; // the placed plane
     Subspace GetSubspace() const override;
 
     // Over the face, however far from its plane. The turn of components that face the user isn't
@@ -132,7 +132,11 @@ public:
                                       double& leave_x) const;
 
 private:
-    Lazy<AffineSpace::Plane> _plane_cache;
+    struct PlacedPlane {
+        IdentityToken shape; // the definition's, which changes when its group is opened
+        AffineSpace::Plane plane;
+    };
+    mutable std::shared_ptr<const PlacedPlane> _placed_plane; // atomic: several threads search
 };
 
 class EdgeGeometry final : public AbstractGeometry {

@@ -37,6 +37,7 @@ void GroupWalk::StartUpdate(const std::optional<std::vector<int>>& id_list,
     if (!id_list)
         return;
 
+    MarkNeedsUpdate(geometry.current_ggeom()); // it may no longer be the opened one
     MarkNeedsUpdate(geometry.topggeom);
     for (int id : *id_list) {
         auto cdef = FindCDef(id);
@@ -56,6 +57,10 @@ void GroupWalk::Flush()
     SettleWaiting();
     recurse_all_groups = false;
     FixNativeOpenGroupIfMissing();
+    // What is drawn in the opened group must lie where the desktop has it.
+    for (Group open = geometry.current_ggeom(); open; open = open->Parent())
+        if (open->Th_HasOrientationAngle())
+            UpdateOrientationAngleRec(open, 0);
     Show();
 }
 

@@ -445,8 +445,10 @@ void NetworkConn::PushUpdateLatestSelection()
             hub->_latest_selection_command.reset();
             return;
         }
-        auto access = geometry->TryReadAccess();
-        if (!access) {
+        std::optional<int> open_definition;
+        if (auto access = geometry->TryReadAccess()) // SetSelection takes its own
+            open_definition = access->CurrentCDef()->cdef_id;
+        if (!open_definition) {
             SceneLoader::OneShotEvent([hub] {
                 if (hub && hub->_latest_selection_command)
                     hub->PushUpdateLatestSelection();
@@ -455,7 +457,7 @@ void NetworkConn::PushUpdateLatestSelection()
         }
         const auto record = std::exchange(hub->_latest_selection_command, std::nullopt);
         auto selection = Offered<ISelectionSide>();
-        if (record && selection && access->CurrentCDef()->cdef_id == record->id)
+        if (record && selection && open_definition == record->id)
             selection->SetSelection(record->id_list, QCommand::Vec3dList(record->v));
     });
 }

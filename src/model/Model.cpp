@@ -159,7 +159,7 @@ void Model::SetupEmptyModel(std::vector<Vector3d> min_max, float new_initial_sca
     });
 }
 
-void Model::StartUpdate(std::vector<int> id_list, std::vector<double> path_group_id,
+void Model::StartUpdate(std::vector<int> id_list, std::optional<std::vector<double>> path_group_id,
                         std::optional<std::vector<std::shared_ptr<SourceMaterial>>> new_materials)
 {
     const bool hide = allowed_actions[AA_HIDE_REST_OF_MODEL];
@@ -229,8 +229,21 @@ void Model::SetOriginalScale(Vector3d min, Vector3d max)
 
 // --- Axes
 
+static bool FitsSinglePrecision(const Matrix4x4d& m)
+{
+    for (int row = 0; row < 4; row++)
+        for (int column = 0; column < 4; column++)
+            if (!(std::abs(m(row, column)) <= std::numeric_limits<float>::max()))
+                return false;
+    return true;
+}
+
 void Model::SetAxesTransform(const std::optional<Matrix4x4d>& axes_transform_opt)
 {
+    if (axes_transform_opt && !FitsSinglePrecision(*axes_transform_opt)) {
+        Log::Warning("The desktop's axes lie beyond all bounds, so the old ones stay");
+        return;
+    }
     Matrix4x4d m;
     {
         std::lock_guard hold(axes_transform_lock);
@@ -358,7 +371,11 @@ void Model::SetConfig(const std::string& setting, const std::vector<double>& val
     } else if (setting == "length_format") {
         if (values.empty())
             throw BadRecord("a length format without a value");
-        length_format = static_cast<LengthFormat>(std::clamp(CheckedInt(values[0]), 0, 3));
+        if (values[0] < 0 || values[0] >= 4 || std::isnan(values[0])) {
+            Log::Warning("There is no length format " + NumberText(values[0]));
+            return;
+        }
+        length_format = static_cast<LengthFormat>(ToInt(values[0]));
         if (auto watcher = Offered<IModelWatcher>())
             watcher->ChangedTopLevelScalePositionRotation(false, false);
     } else if (setting != "snap_scale") {

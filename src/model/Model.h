@@ -44,7 +44,8 @@ public:
     // still there. Who keeps strokes, picks or faces of it lets go.
     static engine::Event<>& Begins();
     // Queues the start of an update, with what the options say about the rest of the model.
-    void StartUpdate(std::vector<int> id_list, std::vector<double> path_group_id,
+    // `path_group_id`: the groups that the desktop has opened; none: as before.
+    void StartUpdate(std::vector<int> id_list, std::optional<std::vector<double>> path_group_id,
                      std::optional<std::vector<std::shared_ptr<SourceMaterial>>> materials);
 
     // --- where it stands ---

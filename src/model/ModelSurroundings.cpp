@@ -43,31 +43,31 @@ bool Model::FogInfo::operator==(const FogInfo& other) const
 
 // --- Sun
 
+// Sun and fog each stand for themselves: what can't be read leaves the other, and what was set.
 void Model::SetShadowAndFogInfoFromNetwork(const QCommand& command, bool force_fog)
 {
     const std::vector<double>&v = command.v, &fog = command.transform;
-    std::optional<Quaternion> sun;
     if (v.size() > 2) {
         const Vector3 direction(Vector3d(v[0], v[2], v[1]) * INCH);
-        if (!std::isfinite(glm::length(direction)) || Normalized(direction) == Vector3(0))
-            throw BadRecord("a sun without a direction");
-        sun = Look(-direction);
+        if (std::isfinite(glm::length(direction)) && Normalized(direction) != Vector3(0))
+            option_sun_direction = Look(-direction);
+        else
+            Log::Warning("The desktop's sun has no direction");
     }
-    std::optional<FogInfo> info;
-    if (!fog.empty() && fog[0] == 3) {
-        if (fog.size() < 4 || !std::isfinite(fog[1]) || !std::isfinite(fog[2]) ||
-            !std::isfinite(fog[3]))
-            throw BadRecord("fog without a colour or distances");
-        info = FogInfo{QCommand::ColRGB(fog[1]), static_cast<float>(fog[2] * INCH),
-                       static_cast<float>(fog[3] * INCH), 0};
-    }
-    if (sun)
-        option_sun_direction = *sun;
     SetShadowInfo();
-    if (!fog.empty()) {
-        linear_fog_info = info;
-        SetFogInfo();
+    if (fog.empty())
+        return;
+    if (fog[0] != 3) {
+        linear_fog_info.reset();
+    } else if (fog.size() >= 4 && std::isfinite(fog[1]) && std::isfinite(fog[2]) &&
+               std::isfinite(fog[3])) {
+        linear_fog_info = FogInfo{QCommand::ColRGB(fog[1]), static_cast<float>(fog[2] * INCH),
+                                  static_cast<float>(fog[3] * INCH), 0};
+    } else {
+        Log::Warning("The desktop's fog has no colour or no distances");
+        return;
     }
+    SetFogInfo();
 }
 
 void Model::SetShadowInfo()

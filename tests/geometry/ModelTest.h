@@ -17,15 +17,15 @@
 #include "geometry/Recorder.h"
 #include "geometry/SourceMaterial.h"
 
-// Notes what is logged, on any thread.
+// Notes what is logged, on any thread: one may still be logging when this ends.
 class LogNotes {
 public:
     ~LogNotes() { engine::Log::Unlisten(token); }
     std::vector<std::string> Of(engine::LogLevel level) const
     {
-        std::lock_guard hold(lock);
+        std::lock_guard hold(notes->lock);
         std::vector<std::string> texts;
-        for (auto& line : lines)
+        for (auto& line : notes->lines)
             if (line.level == level)
                 texts.push_back(line.text);
         return texts;
@@ -35,11 +35,14 @@ public:
     std::vector<std::string> Exceptions() const { return Of(engine::LogLevel::Exception); }
 
 private:
-    mutable std::mutex lock;
-    std::vector<engine::LogLine> lines;
-    std::uint64_t token = engine::Log::Listen([this](const engine::LogLine& line) {
-        std::lock_guard hold(lock);
-        lines.push_back(line);
+    struct Notes {
+        std::mutex lock;
+        std::vector<engine::LogLine> lines;
+    };
+    std::shared_ptr<Notes> notes = std::make_shared<Notes>();
+    std::uint64_t token = engine::Log::Listen([notes = notes](const engine::LogLine& line) {
+        std::lock_guard hold(notes->lock);
+        notes->lines.push_back(line);
     });
 };
 

@@ -207,6 +207,24 @@ TEST_F(NativeGroupsTest, PressesOpenGroupsUnlessTheyAreTooFlatOrGone)
     EXPECT_THAT(log.Exceptions(), IsEmpty());
 }
 
+TEST_F(NativeGroupsTest, OtherPlacesOfAMirroredGroupKnowTheirPlanesAfterItOpened)
+{
+    const auto mirror = Matrix4x4d::GetTranslationScalingMatrix({}, {-1, 1, 1});
+    Update({{0, EntityStream().Group(7, 3, mirror).Group(8, 3, {5, 0, 0})},
+            {3, EntityStream().Square()}});
+    auto check = [&] {
+        for (auto& leaf : Leaves()) {
+            auto& face = static_cast<FaceGeometry&>(*leaf);
+            const auto plane =
+                face.fdef->plane.Transform(face.group_geom->matrix())->GrowRandomlyToPlane();
+            EXPECT_EQ(face.GetLocalPlane().normal, plane.normal);
+        }
+    };
+    check(); // which also makes them known
+    Open(Placed(3));
+    check();
+}
+
 // ── Components that face the user ──
 
 class FacingTest : public NativeGroupsTest {
@@ -245,6 +263,16 @@ TEST_F(FacingTest, TheyTurnWithAllThatLiesInsideAndOpenAsTheyWerePlaced)
     thread->RReorientComponentInstances({-5, 1.6f, 0});
     Settle();
     EXPECT_EQ(Placed(5)->Angle(), 0) << "not while it is open";
+}
+
+TEST_F(FacingTest, OneThatTheDesktopOpensStandsAsItWasPlaced)
+{
+    UpdateWithComponent();
+    thread->RReorientComponentInstances({-5, 1.6f, 0});
+    Settle();
+    Update({}, {7});
+    EXPECT_EQ(Placed(5)->Angle(), 0);
+    EXPECT_TRUE(Inside({1.5, 0.5, 0}));
 }
 
 TEST_F(FacingTest, AllPlacesOfAnOpenedOneStandAsTheyWerePlaced)

@@ -492,6 +492,18 @@ TEST_F(UpdateTest, WhatLiesOutsideTheOpenedGroupIsHiddenOrPale)
     EXPECT_THAT(log.Warnings(), IsEmpty()) << "the refused one opened no cycle";
 }
 
+TEST_F(UpdateTest, TheDesktopMayGoStraightIntoAnotherBranch)
+{
+    Update({{0, EntityStream().Group(7, 3).Group(8, 4)},
+            {3, EntityStream().Group(9, 5)},
+            {4, EntityStream().Square()},
+            {5, EntityStream().Square()}},
+           {7, 9});
+    EXPECT_EQ(TheFace()->group_geom->gdef->group_id, 9);
+    Update({}, {8});
+    EXPECT_EQ(TheFace()->group_geom->gdef->group_id, 8);
+}
+
 TEST_F(UpdateTest, LayersHideGroups)
 {
     Update({{0, EntityStream()

@@ -1,4 +1,5 @@
 // The road of a model, and what may go wrong on it.
+#include "engine/frame/Drive.h"
 #include "geometry/FaceDefinition.h"
 #include "link/LinkTest.h"
 
@@ -212,6 +213,21 @@ TEST_F(Loading, DeferredWorkRunsOnceTheModelIsWhole)
     peer.Continue();
     ASSERT_TRUE(FramesUntil([&] { return Hub().model_is_updating == false; }));
     EXPECT_EQ(ran, (std::vector{0, 2, 3}));
+}
+
+TEST_F(Loading, AChangeOfWhatIsHiddenClosesNoGroup)
+{
+    Peer peer;
+    Connect(peer);
+    peers::BoxLook look;
+    look.groups = {{{3, 0, 0}}};
+    ASSERT_TRUE(Load(peer, peers::MakeBox(look)));
+    Root().StartUpdate({}, std::vector<double>{41}, {});
+    Content().bkgnd_thread->RFlush(false);
+    ASSERT_TRUE(FramesUntil([&] { return !Content().CurrentGroupIsTopLevel(); }));
+    Hub().HideRestOfModelSettingChanged();
+    ASSERT_TRUE(engine::inner::WaitUntilIdle(60));
+    EXPECT_FALSE(Content().CurrentGroupIsTopLevel());
 }
 
 TEST_F(Loading, LayersAndFoldersKeepWhatTheUserExpanded)
