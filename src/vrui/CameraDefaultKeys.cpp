@@ -1,6 +1,7 @@
 #include "vrui/CameraDefaultKeys.h"
 
 #include "engine/frame/Frame.h"
+#include "vrui/DialogInput.h"
 
 using namespace engine;
 
@@ -91,9 +92,12 @@ void CameraDefaultKeys::FollowMouse(Transform& eye)
 {
     constexpr float PAN = 0.01f, ZOOM = 0.3f; // metres a pixel; a line of the wheel
     constexpr float STEEPEST = 88;            // degrees
+    const auto dialogs = object->Get<PopupVRInputModule>();
     if (mouse_down) {
         const Vector2 delta = FetchMouseDelta();
-        if (middle_button) {
+        if (dialogs && dialogs->IsDraggingDialog()) {
+            // not the view
+        } else if (middle_button) {
             eye.SetPosition(eye.Position() + PAN * delta.y * eye.Up() -
                             PAN * delta.x * eye.Right());
         } else if (delta != Vector2(0)) {
@@ -105,6 +109,6 @@ void CameraDefaultKeys::FollowMouse(Transform& eye)
         }
     }
     const float lines = std::exchange(mouse_scroll_wheel, Vector2(0)).y;
-    if (lines != 0)
+    if (lines != 0 && !(dialogs && dialogs->IsOverDialog()))
         eye.SetPosition(eye.Position() - ZOOM * lines * eye.Forward());
 }

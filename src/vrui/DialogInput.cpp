@@ -132,6 +132,7 @@ void PopupVRInputModule::MoveTo(Vector2 pixel)
 
 void PopupVRInputModule::Press()
 {
+    dragging = bool(mouse.hit.object);
     mouse.press_pixel = mouse.pixel;
     mouse.press_hit = mouse.hit;
     mouse.pressed = SendUp(mouse.hit.object, PointerEvent::Down, mouse);
@@ -140,6 +141,7 @@ void PopupVRInputModule::Press()
 
 void PopupVRInputModule::Release()
 {
+    dragging = false;
     const auto pressed = std::exchange(mouse.pressed, nullptr);
     const auto dragged = std::exchange(mouse.dragged, nullptr);
     if (pressed)

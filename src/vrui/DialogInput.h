@@ -14,19 +14,23 @@ public:
 // With the headset on, dialogs raise all events themselves.
 class PopupDialogInputModule : public DialogInputModule {};
 
-// Beside a headset that has been put down: the desktop's mouse works the dialogs that the main
-// camera sees.
+// Without a headset, or beside one that has been put down: the desktop's mouse works the dialogs
+// that the main camera sees.
 class PopupVRInputModule : public DialogInputModule {
 public:
     engine::Ref<engine::SceneObject> enableRealMouseWhenGameObjectAlive;
     void OnDisabled() override;
     void OnFrame() override;
+    // Then the view doesn't follow the mouse, or its wheel.
+    bool IsOverDialog() const { return bool(mouse.entered); }
+    bool IsDraggingDialog() const { return dragging; } // since a press on one
 
 private:
     void MoveTo(engine::Vector2 pixel);
     void Press();
     void Release();
     engine::Pointer mouse;
+    bool dragging = false;
 };
 BOOST_DESCRIBE_STRUCT(DialogInputModule, (engine::Component), ())
 BOOST_DESCRIBE_STRUCT(PopupDialogInputModule, (DialogInputModule), ())

@@ -70,7 +70,7 @@ void MessageBoxDialog::Fill(const Box& box)
 {
     click_yes_no = box.click_yes_no;
     if (box.click_ok)
-        click_yes_no = [click_ok = box.click_ok](Controller& ctrl, bool) { click_ok(ctrl); };
+        click_yes_no = [click_ok = box.click_ok](Ref<Controller> ctrl, bool) { click_ok(ctrl); };
 
     // A copy of its own rather than a block: that would win over the looks of touched and held
     // bars.
@@ -99,8 +99,8 @@ void MessageBoxDialog::ClickButtonYesNo(bool yes)
 {
     SceneLoader::OneShotEvent(
         [answer = click_yes_no, ctrl = PopupDialogCanvas::most_recent_ctrl(), yes] {
-            if (ctrl && answer)
-                answer(*ctrl, yes);
+            if (answer)
+                answer(ctrl, yes);
         });
     object->Get<PopupDialog>()->DoCloseDialog();
 }

@@ -24,9 +24,10 @@ public:
         engine::Color title_color = BLACK;
         std::string text;
         engine::Ref<engine::SceneObject> in_front_of;
-        // The answer comes in a later frame, when the box is gone, and may open another one.
-        std::function<void(Controller& ctrl, bool yes)> click_yes_no;
-        std::function<void(Controller& ctrl)> click_ok; // OK and Cancel in place of Yes and No
+        // The answer comes in a later frame, when the box is gone, and may open another one. It has
+        // no hand when the desktop's mouse gave it.
+        std::function<void(engine::Ref<Controller> ctrl, bool yes)> click_yes_no;
+        std::function<void(engine::Ref<Controller> ctrl)> click_ok; // OK and Cancel
         bool force_non_modal = false;
         std::string force_ok_text_with_cancel; // empty: "OK"
         bool rich_text = false;
@@ -43,7 +44,7 @@ public:
 private:
     void ClickButtonYesNo(bool yes);
     void Fill(const Box& box);
-    std::function<void(Controller&, bool)> click_yes_no;
+    std::function<void(engine::Ref<Controller>, bool)> click_yes_no;
     engine::Owned<engine::Material> title_material;
 };
 BOOST_DESCRIBE_STRUCT(MessageBoxDialog, (engine::Component),

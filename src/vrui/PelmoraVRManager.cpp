@@ -5,6 +5,7 @@
 #include "engine/xr/Xr.h"
 #include "vrui/CameraDefaultKeys.h"
 #include "vrui/Controller.h"
+#include "vrui/DialogInput.h"
 #include "vrui/Pelmora.h"
 
 using namespace engine;
@@ -259,6 +260,7 @@ Pelmora_MissingManager::Pelmora_MissingManager()
         head->transform->SetLocalRotation(Euler({9.576f, 166.8f, 0}));
     }
     head->Add<CameraDefaultKeys>();
+    head->Add<PopupVRInputModule>()->enableRealMouseWhenGameObjectAlive = head;
     head_transform = camerarig_transform = head->transform;
     for (auto& driver : FindAll<PoseDriver>()) // no hands without a headset
         driver->object->SetActive(false);

@@ -59,12 +59,15 @@ void UserSide::OpenMessageBox(const MessageBoxRequest& request)
     box.title_color = request.is_red ? MessageBoxDialog::RED : MessageBoxDialog::BLACK;
     box.text = request.text;
     box.in_front_of = request.in_front_of;
+    auto number = [](Ref<Controller> ctrl) { return ctrl ? ctrl->index() : -1; };
     if (request.click_yes_no)
-        box.click_yes_no = [answer = request.click_yes_no](Controller& ctrl, bool yes) {
-            answer(ctrl.index(), yes);
+        box.click_yes_no = [number, answer = request.click_yes_no](Ref<Controller> ctrl, bool yes) {
+            answer(number(ctrl), yes);
         };
     if (request.click_ok)
-        box.click_ok = [answer = request.click_ok](Controller& ctrl) { answer(ctrl.index()); };
+        box.click_ok = [number, answer = request.click_ok](Ref<Controller> ctrl) {
+            answer(number(ctrl));
+        };
     box.force_non_modal = request.force_non_modal;
     box.force_ok_text_with_cancel = request.force_ok_text_with_cancel;
     box.extra_wide = request.extra_wide;

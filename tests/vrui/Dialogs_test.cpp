@@ -141,9 +141,9 @@ TEST_F(Dialogs, ABoxAnswersWhenItIsGone)
         };
         MessageBoxDialog::Box box{.title = "Question", .text = "Really?"};
         if (c.yes_no)
-            box.click_yes_no = [&](Controller&, bool yes) { note(yes ? "yes" : "no"); };
+            box.click_yes_no = [&](Ref<Controller>, bool yes) { note(yes ? "yes" : "no"); };
         else
-            box.click_ok = [&](Controller& ctrl) { note(ctrl.index() == 1 ? "ok" : "left"); };
+            box.click_ok = [&](Ref<Controller> ctrl) { note(ctrl->index() == 1 ? "ok" : "left"); };
         box.force_ok_text_with_cancel = "Go on";
         MessageBoxDialog::OpenInToolbar(box);
         Frames(2);

@@ -92,7 +92,7 @@ TEST_F(DialogsTest, BusyHandsLogNoError)
                                       PopupMenuItem({"1", "✓2"}, [](int) {})});
             else
                 MessageBoxDialog::OpenInToolbar(
-                    {.title = "Round", .text = "Text", .click_ok = [](Controller&) {}});
+                    {.title = "Round", .text = "Text", .click_ok = [](engine::Ref<Controller>) {}});
             Frames(2);
             const Vector3 middle = Middle(OpenCanvas()->object);
             for (int i = 0; i < 98; ++i) { // circles over the dialog, with all buttons in turn
