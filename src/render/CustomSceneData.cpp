@@ -3,6 +3,7 @@
 #include "core/Offered.h"
 #include "engine/frame/Log.h"
 #include "engine/physics/Physics.h"
+#include "engine/scene/Bundle.h"
 #include "render/IModelRoot.h"
 
 using namespace engine;
@@ -47,22 +48,33 @@ void CustomSceneData::ClearCustomSceneData()
     SetCustom(false);
 }
 
+namespace {
+struct ReadScene { // its meshes are freed at the end, however the loading ends
+    std::string name;
+    bool Read(const RawBytes& bytes)
+    {
+        return Scenes::ReadBundle({bytes.data(), bytes.size()}, name);
+    }
+    ~ReadScene() { ForgetBundle(name); }
+};
+} // namespace
+
 Task CustomSceneData::Load(Ref<CustomSceneData> owner, RawBytes bundle_s, RawBytes bundle_t)
 {
     Log::Info("Decoding custom scene bundles: bundle_s = " + std::to_string(bundle_s.size()) +
               " bytes, bundle_t = " + std::to_string(bundle_t.size()) + " bytes");
     co_await NextFrame();
-    std::string scene;
-    bool loaded = Scenes::ReadBundle({bundle_t.data(), bundle_t.size()}, scene);
+    ReadScene shared, scene;
+    bool loaded = shared.Read(bundle_t);
     co_await NextFrame();
-    loaded = loaded && Scenes::ReadBundle({bundle_s.data(), bundle_s.size()}, scene);
+    loaded = loaded && scene.Read(bundle_s);
     if (!loaded) {
         Log::Error("Failed to load AssetBundle!");
         co_return;
     }
     co_await NextFrame();
     if (owner)
-        owner->SwitchToNewScene(scene);
+        owner->SwitchToNewScene(scene.name);
 }
 
 void CustomSceneData::SwitchToNewScene(const std::string& name)

@@ -8,6 +8,8 @@
 // Normals and uv may be missing. `parent` and `mesh` count from 0, -1 is none; parents stand before
 // their children. Colliders: "", "box", "mesh".
 
+#include "engine/scene/Bundle.h"
+
 #include "engine/gpu/Mesh.h"
 #include "engine/physics/Physics.h"
 #include "engine/platform/Json.h"
@@ -78,6 +80,8 @@ class BundleContents : public Component { // what the scene's objects share goes
 public:
     std::vector<Owned<Object>> things;
 };
+BOOST_DESCRIBE_STRUCT(BundleContents, (Component), ())
+ENGINE_COMPONENT(BundleContents)
 
 Ref<Mesh> MakeMesh(const BundleMesh& from)
 {
@@ -133,6 +137,11 @@ void Build(const Bundle& bundle)
 }
 
 } // namespace
+
+void ForgetBundle(const std::string& scene_name)
+{
+    inner::ForgetSceneBuilder(scene_name);
+}
 
 bool Scenes::ReadBundle(std::span<const uint8_t> bytes, std::string& scene_name)
 {

@@ -83,7 +83,8 @@ public:
 std::vector<std::string> TemplateNames();
 // For a scene that arrived as data. Throws when the program has one of that name itself.
 void ReplaceSceneBuilder(std::string name, std::function<void(Scene&)> build);
-void LoadPending(); // step 1: the scene that Scenes::Load asked for
+void ForgetSceneBuilder(const std::string& name); // if it arrived as data
+void LoadPending();                               // step 1: the scene that Scenes::Load asked for
 
 // Components that override a callback, in the order in which they began to run. They may come and
 // go while the list runs; who comes then is called the next time.

@@ -78,6 +78,11 @@ void ReplaceSceneBuilder(std::string name, std::function<void(Scene&)> build)
     state.arrived.insert(name);
     state.builders.insert_or_assign(std::move(name), std::move(build));
 }
+void ForgetSceneBuilder(const std::string& name)
+{
+    if (TheState().arrived.erase(name))
+        TheState().builders.erase(name);
+}
 void LoadPending()
 {
     auto& state = TheState();
