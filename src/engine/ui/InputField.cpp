@@ -94,6 +94,51 @@ void InputField::Drag(Pointer& pointer)
     caret = UnitAt(pointer);
 }
 
+namespace {
+
+// How far the label is shifted along one axis, so that the caret shows and no room is left empty
+// beside a text that has too little. All but `shift` as it is without a shift.
+float Shifted(float shift, Vector2 view, Vector2 text, Vector2 caret)
+{
+    if (text.y - text.x <= view.y - view.x)
+        return 0;
+    shift = std::clamp(shift, view.y - text.y, view.x - text.x);
+    return std::max(std::min(shift, view.y - caret.y), view.x - caret.x);
+}
+
+// A label that fills its mask moves in it; one with many lines is as high as these.
+Ref<RectTransform> ViewOf(const Text& label)
+{
+    auto parent = label.transform->Parent();
+    auto rectangle = label.transform.As<RectTransform>();
+    bool fills = parent && rectangle && parent->object->Get<Mask>() &&
+                 rectangle->AnchorMin() == Vector2(0) && rectangle->AnchorMax() == Vector2(1);
+    return fills ? parent.As<RectTransform>() : Ref<RectTransform>();
+}
+
+void Scroll(Text& label, const RectTransform& view, Vector2 shift, const Text::Laid& where,
+            const Rect& caret, bool many_lines)
+{
+    auto rectangle = label.transform.As<RectTransform>();
+    const Vector2 home(rectangle->LocalPosition());
+    const Rect area = view.Area(), first = where.lines.front(), last = where.lines.back();
+    float left = first.x, right = first.x;
+    for (const Rect& line : where.lines) {
+        left = std::min(left, line.x);
+        right = std::max(right, line.x + line.width);
+    }
+    right = std::max(right, caret.x + caret.width); // behind the last letter
+    shift.x = Shifted(shift.x, {area.x, area.x + area.width}, Vector2(left, right) + home.x,
+                      Vector2(caret.x, caret.x + caret.width) + home.x);
+    shift.y = many_lines ? Shifted(shift.y, {area.y, area.y + area.height},
+                                   Vector2(last.y, first.y + first.height) + home.y,
+                                   Vector2(caret.y, caret.y + caret.height) + home.y)
+                         : 0;
+    rectangle->SetOffsets(rectangle->OffsetMin() + shift, rectangle->OffsetMax() + shift);
+}
+
+} // namespace
+
 // The caret is a narrow picture, the selection one picture for each of its lines. Both lie below
 // the label, whose units they use.
 void InputField::OnLateFrame()
@@ -106,6 +151,15 @@ void InputField::OnLateFrame()
     shown_caret = caret;
     shown_anchor = anchor;
     shown_focus = focused;
+
+    auto rectangle = label->transform.As<RectTransform>();
+    const auto view = ViewOf(*label);
+    const Vector2 shift = rectangle->OffsetMax();
+    if (view) {
+        const Rect area = view->Area();
+        const float height = many_lines ? label->Preferred({area.width, 1e9f}).y : 0;
+        rectangle->SetOffsets({0, std::min(area.height - height, 0.0f)}, {0, 0});
+    }
 
     std::vector<Rect> places;
     if (focused) {
@@ -135,6 +189,14 @@ void InputField::OnLateFrame()
             }
             start = end;
         }
+        if (view && !places.empty()) {
+            Rect at = caret < anchor ? places.front() : places.back();
+            if (caret > anchor)
+                at.x += at.width;
+            if (caret != anchor)
+                at.width = 0;
+            Scroll(*label, *view, shift, where, at, many_lines);
+        }
     }
     while (parts.size() < places.size()) {
         auto part = RectTransform::Create("Caret", label->transform);
@@ -149,10 +211,10 @@ void InputField::OnLateFrame()
         if (i >= places.size())
             continue;
         const Rect& place = places[i];
-        auto rectangle = parts[i]->transform.As<RectTransform>();
-        Vector2 origin = label->transform.As<RectTransform>()->Pivot();
-        rectangle->SetAnchors(origin, origin);
-        rectangle->SetOffsets({place.x, place.y}, {place.x + place.width, place.y + place.height});
+        auto part = parts[i]->transform.As<RectTransform>();
+        Vector2 origin = rectangle->Pivot();
+        part->SetAnchors(origin, origin);
+        part->SetOffsets({place.x, place.y}, {place.x + place.width, place.y + place.height});
         parts[i]->color = caret == anchor ? label->color : Color{0.35f, 0.6f, 1, 0.5f};
     }
 }
