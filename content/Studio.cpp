@@ -1,7 +1,9 @@
 #include "content/Studio.h"
 
+#include "core/QuorvaneVersion.h"
 #include "engine/gpu/Camera.h"
 #include "engine/scene/Template.h"
+#include "engine/ui/Text.h"
 
 using namespace engine;
 
@@ -69,6 +71,23 @@ void AddWall(Ref<Transform> studio, float yaw, float distance, float half_length
     build.Box("Skirting", {-half_length, 0, -0.015f}, {half_length, 0.1f, 0}, "Studio/Frame");
 }
 
+// Small, on the wall below the windows.
+void AddVersion(Ref<Transform> studio)
+{
+    constexpr float UNIT = 0.004f; // metres
+    auto canvas = SceneObject::Create("Version", studio);
+    canvas->Add<Canvas>();
+    canvas->transform->SetLocalPosition({0, 0.3f, HALF_DEPTH - 0.02f});
+    canvas->transform->SetLocalScale(Vector3(UNIT));
+    auto line = RectTransform::Create("Text", canvas->transform);
+    line->transform.As<RectTransform>()->SetOffsets({-100, -12}, {100, 12});
+    auto text = line->Add<Text>();
+    text->color = {0.35f, 0.36f, 0.38f, 1};
+    text->style.align = Align::MiddleCenter;
+    text->raycast_target = false;
+    line->Add<QuorvaneVersion>();
+}
+
 } // namespace
 
 void BuildStudio(Ref<Transform> studio)
@@ -89,6 +108,8 @@ void BuildStudio(Ref<Transform> studio)
     for (float x = -4.5f; x < 5; x += 3)
         build.Box("Beam", {x - 0.1f, HEIGHT - 0.25f, -HALF_DEPTH}, {x + 0.1f, HEIGHT, HALF_DEPTH},
                   "Studio/Frame");
+
+    AddVersion(studio);
 
     // Daylight from the windows, in front and on the right, and what the floor throws back.
     LightProbe probe;

@@ -31,14 +31,15 @@ bool ModelIsThere()
     return false;
 }
 
-SnapshotFrom WholeModelInView()
+SnapshotFrom WholeModelInView(float field_of_view)
 {
     Bounds bounds = FindAll<Model>().at(0)->GetWorldBoundsIncludingY0();
     SnapshotFrom from;
     Vector3 ahead = Normalized({-0.5f, -0.45f, 0.75f});
-    from.field_of_view = 40;
+    from.field_of_view = field_of_view;
     from.place.rotation = Look(ahead);
-    from.place.position = bounds.center - ahead * (glm::length(bounds.extents) * 2.6f);
+    const float distance = 0.95f / std::tan(glm::radians(field_of_view) / 2);
+    from.place.position = bounds.center - ahead * (glm::length(bounds.extents) * distance);
     return from;
 }
 
@@ -69,6 +70,20 @@ DemoDesktop::~DemoDesktop()
     waitpid(process, nullptr, 0);
 }
 
+void LookAtDemo()
+{
+    static Event<>::Token waiting = 0;
+    waiting = Frame::before_render.Add([] {
+        auto camera = Camera::Main();
+        if (!camera || !ModelIsThere())
+            return;
+        const auto place = WholeModelInView(camera->field_of_view).place;
+        camera->transform->SetPosition(place.position);
+        camera->transform->SetRotation(place.rotation);
+        Frame::before_render.Remove(waiting);
+    });
+}
+
 bool SaveDemoPicture(const char* file)
 {
     auto start = std::chrono::steady_clock::now();
@@ -81,6 +96,6 @@ bool SaveDemoPicture(const char* file)
             return false;
         Clock::Sleep(0.002); // the desktop needs time of its own
     }
-    SaveFile(file, EncodePng(DrawSnapshot(1280, 800, WholeModelInView())));
+    SaveFile(file, EncodePng(DrawSnapshot(1280, 800, WholeModelInView(40))));
     return true;
 }

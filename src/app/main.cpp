@@ -13,6 +13,13 @@ using namespace engine;
 namespace {
 
 constexpr const char* DEMO_PICTURE = "quorvane.png";
+constexpr const char* HELP = R"(quorvane [ARGUMENT...]
+  --demo               plays a desktop with a small town
+  --port NUMBER        where desktops connect; 17352 when left out
+  --data FOLDER        what the program keeps for itself
+  --documents FOLDER   models, pictures and the like
+  --set KEY=VALUE      a setting of this run, or an option with "preference." before its name
+)";
 
 } // namespace
 
@@ -23,6 +30,10 @@ int main(int count, char** values)
         std::signal(signal, [](int) { Frame::Quit(); });
     try {
         std::vector<std::string> arguments(values + 1, values + count);
+        if (std::erase(arguments, "--help") > 0) {
+            std::cout << HELP;
+            return 0;
+        }
         bool demo = std::erase(arguments, "--demo") > 0;
         StartOptions options = ReadArguments(arguments);
         options.window = true;
@@ -35,6 +46,8 @@ int main(int count, char** values)
             if (SaveDemoPicture(DEMO_PICTURE))
                 std::cout << "There is no display. The picture is in " << DEMO_PICTURE << ".\n";
         } else {
+            if (demo)
+                LookAtDemo();
             Frame::Run();
         }
         return 0;
