@@ -18,6 +18,7 @@
 #include "engine/frame/Frame.h"
 #include "engine/frame/Log.h"
 #include "engine/gpu/Camera.h"
+#include "engine/gpu/GpuDevice.h"
 #include "engine/platform/Device.h"
 #include "engine/platform/Files.h"
 #include "engine/platform/Json.h"
@@ -232,6 +233,7 @@ Sentry::Context CollectContext(bool send_device_name)
     context.device.battery_level = facts.battery * 100;
     context.device.battery_status = facts.battery_state;
     context.device.memory_size = facts.memory;
+    context.device.device_type = facts.type;
     if (facts.orientation.starts_with("Portrait"))
         context.device.orientation = "portrait";
     else if (facts.orientation.starts_with("Landscape"))
@@ -247,6 +249,11 @@ Sentry::Context CollectContext(bool send_device_name)
         context.gpu.name = gpu.name;
         context.gpu.vendor_name = gpu.vendor;
         context.gpu.version = gpu.version;
+        const auto& device = DescribeGpu();
+        context.gpu.api_type = device.api;
+        context.gpu.id = device.id;
+        context.gpu.vendor_id = device.vendor_id;
+        context.gpu.memory_size = device.memory;
     });
 #ifdef NDEBUG
     context.app.build_type = "release";

@@ -67,9 +67,12 @@ Color CreateBase::CurrentColor() const
 
 void CreateBase::OnFrame()
 {
-    if (auto user = Offered<IUserSide>())
-        for (const UserHand& hand : user->Hands())
+    if (auto user = Offered<IUserSide>()) {
+        const auto hands = user->Hands();
+        ctrl_action |= hands.empty(); // nobody could press anything
+        for (const UserHand& hand : hands)
             ctrl_action = ctrl_action || hand.trigger || hand.touchpad || hand.grip || hand.menu;
+    }
     Color color = CurrentColor();
     if (!loading && (ctrl_action || SceneLoader::Get<Model>()->tutorial)) {
         color.a = stop_loading - Timed::time();

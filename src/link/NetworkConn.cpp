@@ -201,7 +201,9 @@ bool NetworkConn::CheckRubyVersion(int64_t req_ruby_version, const std::string& 
         box.text = "This command cannot be completed because the 'Quorvane' extension inside "
                    "SketchUp is too old (" +
                    std::to_string(ruby_version) + "). Please update it to at least '" +
-                   show_version + "' from '" + Settings::Get("download_page") + "'";
+                   show_version + "'";
+        if (const auto page = Settings::Get("download_page"); !page.empty())
+            box.text += " from '" + page + "'";
         ShowMessageBox(std::move(box));
     }
     return false;

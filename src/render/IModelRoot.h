@@ -19,7 +19,6 @@ public:
     virtual engine::Ref<engine::Transform> SunLightTransform() const = 0;    // shines along +Z
     virtual std::shared_ptr<Geometry> CurrentGeometry() const { return {}; } // none: no model yet
     virtual engine::Ref<ZozeRevezu> Renderer() const { return {}; }          // likewise
-    virtual void SetShadowProjectionMode() {} // the surroundings have changed
     // Where the sun stands while the model is in the room; none: where it stood at the start.
     virtual void SetCurrentFixedSunDirection(std::optional<engine::Quaternion>) {}
 

@@ -62,8 +62,6 @@ void TableauChanger::UpdateTableau(Tableau new_tableau)
         if (changer)
             changer->object->SetActive((changer->tableauxSelection & new_tableau) != 0);
     tableau->current = new_tableau;
-    if (auto root = Offered<IModelRoot>())
-        root->SetShadowProjectionMode();
     SceneLoader::OneShotEvent([] { tableau->changed(); });
     CustomWarehouse::ComputeVSMShadow();
     UpdateLightProbes(new_tableau != Warehouse);

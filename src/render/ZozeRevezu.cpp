@@ -260,6 +260,11 @@ void ZozeRevezu::State::Upload(DrawnMesh& mesh)
     try {
         mesh.info->adder->MainThreadFlush(mesh.buffers, mesh.nonempty, mesh.bounds);
         mesh.failed = false;
+    } catch (const std::bad_alloc&) {
+        if (!mesh.failed)
+            Log::Exception(); // by its own name, which marks the run as one without memory
+        mesh.failed = true;
+        mesh.nonempty = false;
     } catch (const std::exception& error) {
         if (!mesh.failed)
             Log::Error("Part of the model can't be drawn: " + std::string(error.what()));

@@ -1,5 +1,8 @@
 #include "wire/SocketBinaryConnection.h"
 
+#include <system_error>
+
+#include "engine/frame/Log.h"
 #include "wire/DownloadStats.h"
 
 SocketBinaryConnection::SocketBinaryConnection(std::unique_ptr<engine::TcpSocket> socket)
@@ -10,8 +13,11 @@ SocketBinaryConnection::SocketBinaryConnection(std::unique_ptr<engine::TcpSocket
 int SocketBinaryConnection::Receive(std::span<uint8_t> input)
 {
     const int received = socket->Receive(input);
+    const int reason = errno;
     if (received > 0)
         DownloadStats::main_download.Add(static_cast<float>(received));
+    else if (received < 0 && !is_over.exchange(true))
+        engine::Log::Warning("The connection broke: " + std::generic_category().message(reason));
     return received;
 }
 
@@ -23,5 +29,6 @@ void SocketBinaryConnection::SendAll(std::span<const uint8_t> rawdata)
 
 void SocketBinaryConnection::Shutdown()
 {
+    is_over = true;
     socket->Shutdown();
 }

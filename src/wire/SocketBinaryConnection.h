@@ -1,6 +1,7 @@
 #pragma once
 // The byte stream over a TCP socket. The socket is closed with its last owner.
 
+#include <atomic>
 #include <memory>
 
 #include "engine/platform/Net.h"
@@ -16,4 +17,5 @@ public:
 
 private:
     std::unique_ptr<engine::TcpSocket> socket;
+    std::atomic<bool> is_over = false; // we ended it, or have said that it broke
 };

@@ -4,9 +4,11 @@
 #include <EGL/eglext.h>
 #include <GLES2/gl2ext.h>
 
+#include <fstream>
 #include <mutex>
 
 #include "engine/frame/Log.h"
+#include "engine/gpu/GpuDevice.h"
 
 namespace engine {
 
@@ -192,6 +194,39 @@ Counters& TheCounters()
     return counters;
 }
 
+// Where the device stands in the system, and what some drivers say of its memory.
+static GpuDevice AskThePlatform()
+{
+    GpuDevice facts;
+    const auto ask_display = reinterpret_cast<PFNEGLQUERYDISPLAYATTRIBEXTPROC>(
+        eglGetProcAddress("eglQueryDisplayAttribEXT"));
+    const auto ask_device = reinterpret_cast<PFNEGLQUERYDEVICESTRINGEXTPROC>(
+        eglGetProcAddress("eglQueryDeviceStringEXT"));
+    EGLAttrib device = 0;
+    if (ask_display && ask_device && ask_display(eglGetCurrentDisplay(), EGL_DEVICE_EXT, &device) &&
+        device)
+        if (const char* file =
+                ask_device(reinterpret_cast<EGLDeviceEXT>(device), EGL_DRM_DEVICE_FILE_EXT)) {
+            const std::string folder =
+                "/sys/class/drm/" + std::string(file).substr(std::string(file).rfind('/') + 1);
+            auto read = [&](const char* name) {
+                int number = 0;
+                std::ifstream(folder + "/device/" + name) >> std::hex >> number;
+                return number;
+            };
+            facts.id = read("device");
+            facts.vendor_id = read("vendor");
+        }
+    constexpr GLenum DEDICATED_MEMORY = 0x9047; // of GL_NVX_gpu_memory_info, in KB
+    const char* extensions = reinterpret_cast<const char*>(glGetString(GL_EXTENSIONS));
+    if (extensions && std::strstr(extensions, "GL_NVX_gpu_memory_info")) {
+        GLint kilobytes = 0;
+        glGetIntegerv(DEDICATED_MEMORY, &kilobytes);
+        facts.memory = kilobytes / 1024;
+    }
+    return facts;
+}
+
 } // namespace gl
 
 GpuFacts& Gpu()
@@ -209,6 +244,13 @@ GpuFacts& Gpu()
         return found;
     }();
     return facts;
+}
+
+const GpuDevice& DescribeGpu()
+{
+    gl::Use();
+    static const GpuDevice device = gl::AskThePlatform();
+    return device;
 }
 
 DrawCounters TakeDrawCounters()

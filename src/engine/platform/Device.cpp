@@ -102,6 +102,11 @@ DeviceFacts Collect()
         facts.system = std::string(system.sysname) + " " + system.release;
     facts.model = FirstLine("/sys/class/dmi/id/product_name");
     facts.name = system.nodename;
+#ifdef __ANDROID__
+    facts.type = "Handheld";
+#else
+    facts.type = "Desktop";
+#endif
     facts.id = DeviceId();
     facts.processor = Fact("/proc/cpuinfo", "model name", ':');
     if (facts.processor.empty())

@@ -14,7 +14,8 @@ std::optional<std::string> AddToGallery(std::span<const uint8_t> picture, std::s
 
 struct DeviceFacts {
     std::string system, model, name;
-    std::string id; // the same in every run, and of use to this program alone
+    std::string type; // Desktop, Handheld
+    std::string id;   // the same in every run, and of use to this program alone
     std::string processor;
     std::string battery_state; // Unknown, Charging, Discharging, NotCharging, Full
     std::string orientation;   // LandscapeLeft

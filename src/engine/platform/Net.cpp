@@ -163,12 +163,17 @@ std::unique_ptr<TcpSocket> TcpSocket::Connect(Address to)
 
 int TcpSocket::Receive(std::span<uint8_t> into)
 {
-    inner::Away away;
-    for (;;) {
-        auto count = recv(socket.Get(), into.data(), into.size(), 0);
-        if (count >= 0 || errno != EINTR)
-            return static_cast<int>(count);
+    ssize_t count = 0;
+    int reason = 0;
+    {
+        inner::Away away;
+        do
+            count = recv(socket.Get(), into.data(), into.size(), 0);
+        while (count < 0 && errno == EINTR);
+        reason = errno;
     }
+    errno = reason;
+    return static_cast<int>(count);
 }
 
 bool TcpSocket::SendAll(std::span<const uint8_t> bytes)

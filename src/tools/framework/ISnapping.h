@@ -17,6 +17,7 @@ public:
     virtual void ResetLock() = 0;        // of a line or plane, with the guides of this frame
     virtual void ClearInputPoints() = 0; // the points that were touched
     virtual void ForgetCandidates() = 0; // points on which a hand rests
+    virtual void ForgetHaptics() = 0;    // what it felt: the next hover gives a pulse again
     virtual void ClearSelection() = 0;
     virtual void ClearNearbyVertices() = 0;
     virtual void ChangedTopLevelScalePositionRotation(bool more_changes_coming,

@@ -124,6 +124,7 @@ void ToolDriver::DeactivateOverlays()
 {
     Toolbox().SetUpdateEvent(UpdateEventNum::TOOL, {});
     ToolBase::SetOverlays(nullptr);
+    WithSnapping([](ISnapping& snapping) { snapping.ForgetHaptics(); });
     ToolPopupMenu::ClearHoverSelections(); // picks hold on to the model
     SwipeDetection::DeactivateOverlays();
 }

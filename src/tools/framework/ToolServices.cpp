@@ -285,7 +285,7 @@ std::string ToolBase::Distance2Text(double distance, bool use_tilde_if_not_preci
                                     bool extra_precision)
 {
     const int precision = extra_precision ? 1000 : 100, decimals = extra_precision ? 3 : 2;
-    auto rounded = [](double x) { return double(ToInt(x + 0.5)); };
+    auto rounded = [](double x) { return std::trunc(x + 0.5); };
     std::string text;
     double exact;
     switch (model().length_format) {
@@ -293,13 +293,14 @@ std::string ToolBase::Distance2Text(double distance, bool use_tilde_if_not_preci
     case Model::LengthFormat::Fractional: {
         static constexpr const char* EIGHTHS[] = {"", " ⅛", " ¼", " ⅜", " ½", " ⅝", " ¾", " ⅞"};
         exact = distance / INCH * 8;
-        const int n = ToInt(rounded(exact));
-        const std::string fraction = EIGHTHS[n & 7];
+        const double eighths = rounded(exact);
+        const std::string fraction = EIGHTHS[ToInt(std::fmod(eighths, 8)) & 7];
         const bool with_feet = model().length_format == Model::LengthFormat::Architectural;
-        const int feet = with_feet ? n / 96 : 0, inches = with_feet ? n / 8 % 12 : n / 8;
+        const double feet = with_feet ? std::trunc(eighths / 96) : 0;
+        const double inches = std::trunc((eighths - feet * 96) / 8);
         if (feet != 0)
-            text = NumberText(double(feet)) + "' ";
-        text += NumberText(double(inches)) + fraction + "''" + (fraction.empty() ? "    " : "");
+            text = NumberText(feet) + "' ";
+        text += NumberText(inches) + fraction + "''" + (fraction.empty() ? "    " : "");
         break;
     }
     case Model::LengthFormat::Engineering: {

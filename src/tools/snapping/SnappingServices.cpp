@@ -26,6 +26,7 @@ public:
     void ResetLock() override { LockableInputPointSetting::Reset(); }
     void ClearInputPoints() override { Selection::Current().ClearInputPoints(); }
     void ForgetCandidates() override { SnappingTool::ForgetInputPointCandidates(); }
+    void ForgetHaptics() override { SnappingTool::ForgetHapticFeedback(); }
     void ClearSelection() override { Selection::Current().ClearSelection(); }
     void ClearNearbyVertices() override { NearbyVertices::ClearCache(); }
 
