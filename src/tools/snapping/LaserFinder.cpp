@@ -27,9 +27,19 @@ struct RayTracer {
     std::shared_ptr<FaceGeometry> face_geom; // hit by the last trace that has ended, or none
     bool is_active_self = false;
 
-    std::optional<LaserFinder::ResultDetails> most_recent_details; // main thread: the last hit
+    // Main thread: the last hit, and the pick that was made of it.
+    std::optional<LaserFinder::ResultDetails> most_recent_details;
+    Picks::Pick last_pick;
 };
 RunState<std::deque<std::shared_ptr<RayTracer>>> ray_tracers;
+
+std::shared_ptr<RayTracer>& TracerOf(const Controller& ctrl)
+{
+    auto& tracer = ctrl.GetAdditionalData(*ray_tracers);
+    if (!tracer)
+        tracer = std::make_shared<RayTracer>();
+    return tracer;
+}
 
 float DistanceToBox(const BBox& box, const Ray& ray)
 {
@@ -48,9 +58,7 @@ bool InternalRayTrace(const Controller& ctrl, bool in_any_group,
     float distance_min = 0, range = INFINITE;
     LaserFinder::IntersectRayWithSectionPlane(details.ray, limited_ray, distance_min, range);
 
-    auto& tracer = ctrl.GetAdditionalData(*ray_tracers);
-    if (!tracer)
-        tracer = std::make_shared<RayTracer>();
+    auto& tracer = TracerOf(ctrl);
     {
         std::lock_guard hold(tracer->lock);
         details.face_geom = tracer->face_geom;
@@ -58,8 +66,12 @@ bool InternalRayTrace(const Controller& ctrl, bool in_any_group,
     }
     tracer->dispatcher.Schedule([tracer, geometry, limited_ray, range, in_any_group] {
         std::shared_ptr<FaceGeometry> face;
-        if (auto access = geometry->TryBVHAccess())
+        {
+            auto access = geometry->TryBVHAccess();
+            if (!access)
+                return; // the model is busy: the last answer stands
             face = LaserFinder::Th_RayTrace(*access, limited_ray, range, in_any_group);
+        }
         std::lock_guard hold(tracer->lock);
         tracer->is_active_self = face && face->group_geom->is_active_self();
         tracer->face_geom = std::move(face);
@@ -152,13 +164,14 @@ LaserFinder::Hit LaserFinder::RayTrace(const Controller& ctrl)
     Hit hit{details.ray, details.arcHitTime, nullptr};
     if (!found)
         return hit;
+    Picks::Pick& last_pick = TracerOf(ctrl)->last_pick;
     const auto geometry = Selection::geometry();
-    auto access = geometry->TryReadAccess();
-    if (!access)
-        return hit;
-    hit.closest = Selection::TurnToSelection(details.face_geom);
-    if (!details.active_self)
-        hit.closest = Selection::TryTurnToSelection(details.face_geom->group_geom, hit.closest);
+    if (auto access = geometry->TryReadAccess()) {
+        last_pick = Selection::TurnToSelection(details.face_geom);
+        if (!details.active_self)
+            last_pick = Selection::TryTurnToSelection(details.face_geom->group_geom, last_pick);
+    }
+    hit.closest = last_pick;
     return hit;
 }
 
