@@ -14,6 +14,7 @@ ENGINE_COMPONENT(PopupMenu)
 namespace {
 
 constexpr std::string_view MARK = "✓";
+constexpr float GREYED = 0.35f;                // how much of a picture shows
 constexpr float NARROWEST = 50, WIDEST = 2000; // of the content, in canvas units
 constexpr float ABOVE_FIRST_ITEM = 0.016f;     // metres
 constexpr float TITLE_SHIFT = -30, TITLE_RAISED = -5;
@@ -221,6 +222,8 @@ void PopupMenu::AddLine(Building& at, const PopupMenuItem& item)
     if (!item.sprite.empty()) {
         auto picture = Child(line, "Image")->Get<Picture>();
         picture->texture = item.sprite.front();
+        if (IsSet(item.sprite_active_color)) // a white drawing, which the menu colours
+            picture->color = {label->color.r, label->color.g, label->color.b, GREYED};
         if (item.on_click)
             picture->color.a = 1;
         else
