@@ -37,7 +37,24 @@ enum OverlayId {
     OV_LINE_TOOL_ACTIVE,
     OV_PUSH_PULL_TOOL,
     OV_PUSH_PULL_ON_FACE,
-    OV_EMPTY_HAND = 1150,   // a tool without a pointer
+    OV_EMPTY_HAND = 1150,  // a tool without a pointer
+    OV_SELECT_TOOL = 1160, // selecting, up to 1199
+    OV_SELECT_ADD,
+    OV_SELECT_REMOVE,
+    OV_SELECT_CLEAR,
+    OV_SELECT_AGAIN,
+    OV_SELECT_BOX_START,
+    OV_LASER_ADD,
+    OV_LASER_REMOVE,
+    OV_UNDO,
+    OV_REDO,
+    OV_SAVE,
+    OV_COMPONENTS,
+    OV_MAIN_MENU,
+    OV_EXPLODE,
+    OV_MAKE_GROUP,
+    OV_MAKE_COMPONENT,
+    OV_INTERSECT,
     OV_TOOLBOX_ICON = 1200, // up to 60, by their places in the toolbox
 
     OV_STAND_HERE = 1400,

@@ -1,21 +1,58 @@
 #include "tools/selecting/T_Select.h"
 
+#include "core/MessageBox.h"
+#include "engine/scene/Template.h"
+#include "model/Model.h"
+#include "tools/framework/ToolSelectionUI.h"
+#include "tools/selecting/SelectingServices.h"
+#include "tools/snapping/RedoSelection.h"
+
 using namespace engine;
 
 ENGINE_COMPONENT(T_Select)
 
 namespace {
 
-void NotYet(const char* what)
+constexpr int SELECTABLE =
+    SnapCodes::IGN_MIDPOINT | SnapCodes::ACCEPT_SUBGROUP | SnapCodes::PREFER_NEARBY_EDGES;
+
+constexpr const char* BOX_MODE_KEY = "unity_select_box";
+constexpr const char* BOX_MODES[] = {"whole_box", "by_touch", "bubble"}; // as EBoxSelectMode
+
+template <class... Kinds>
+bool IsOneOf(const Picks::Select& pick)
 {
-    Log::Warning(std::string("Not built yet: ") + what);
+    return (dynamic_cast<const Kinds*>(&pick) || ...);
+}
+
+// None: the model is busy, and nobody waits.
+std::optional<std::vector<Picks::Pick>> EdgesAt(const Picks::Pick& corner, bool wait)
+{
+    const auto geometry = Selection::geometry();
+    auto access = wait ? geometry->WaitReadAccess() : geometry->TryReadAccess();
+    if (!access)
+        return std::nullopt;
+    const auto edges = corner->FindEdges(*access);
+    return std::vector<Picks::Pick>(edges.begin(), edges.end());
 }
 
 } // namespace
 
 void T_Select::InitializeTool()
 {
-    apply_place_component = KApplyGeometry::Prebuild("Place component");
+    auto with_icon = [](const char* undo_name, const Ref<GrayTool>& icon) {
+        return KApplyGeometry::Prebuild(undo_name, icon ? icon->object : Ref<SceneObject>());
+    };
+    apply_explode = with_icon("Explode", explodeCmdPrefab);
+    apply_explode_curve = KApplyGeometry::Prebuild("Explode curve");
+    apply_make_group = with_icon("Make group", makeGroupCmdPrefab);
+    apply_turn_into_component = with_icon("Turn group into component", makeComponentCmdPrefab);
+    apply_make_component = with_icon("Make component", makeComponentCmdPrefab);
+    apply_intersect = with_icon("Intersect", intersectCmdPrefab);
+    apply_reverse = KApplyGeometry::Prebuild("Reverse faces");
+    apply_orient = KApplyGeometry::Prebuild("Orient faces");
+    apply_edge_options = KApplyGeometry::Prebuild("Smooth edge");
+    apply_place_component = with_icon("Place component", tableauComponentsPrefab);
     apply_place_warehouse_model = KApplyGeometry::Prebuild("Place warehouse model");
     apply_rename_component = KApplyGeometry::Prebuild("Rename component");
     apply_delete_component = KApplyGeometry::Prebuild("Delete component");
@@ -29,33 +66,250 @@ void T_Select::InitializeTool()
     apply_rename_layer = KApplyGeometry::Prebuild("Rename tag");
     apply_delete_layer = KApplyGeometry::Prebuild("Delete tag");
     apply_layer_transfer_notes = KApplyGeometry::Prebuild("Change tag of notes");
+    apply_lock_group = KApplyGeometry::Prebuild("Lock/Unlock");
     apply_hierarchy_move = KApplyGeometry::Prebuild("Move in hierarchy");
     apply_set_grp_edges_hidden = KApplyGeometry::Prebuild("Hide edges in group");
+    apply_make_unique = KApplyGeometry::Prebuild("Make unique");
+
+    const std::string mode = MessageBox::ReadRegistry(BOX_MODE_KEY, "");
+    for (size_t i = 0; i < std::size(BOX_MODES); ++i)
+        if (mode == BOX_MODES[i])
+            box_mode = EBoxSelectMode(i);
+
+    for (auto& icon : SceneLoader::Get<ToolSelectionUI>()->object->Below<GrayTool>(true)) {
+        if (icon->displayName == "Laser Select")
+            laser_icon = icon;
+        else if (icon->displayName == "Axes")
+            axes_icon = icon;
+    }
+    OfferSelecting();
 }
 
-bool T_Select::HandleHover(Controller&)
+// ── Hovering ──
+
+std::optional<T_Select::Hover> T_Select::WhatAPressDoes(const Pick& closest, bool pressed) const
 {
-    return false;
+    const Selection& selection = Selection::Current();
+    const char* const ADJACENT = " (double/triple click for adjacent)";
+    const bool face_or_edge =
+        IsOneOf<Selection::SelectAlongEdge, Selection::SelectOnFace>(*closest);
+    if (face_or_edge || closest->IsSubgroup(false)) {
+        const bool selected = selection.IsSelected(*closest);
+        std::string hint = closest->GetText(selected ? "deselect " : "select ");
+        if (closest->IsSubgroup(true))
+            hint += " (double-click to open)";
+        else if (face_or_edge)
+            hint += ADJACENT;
+        return Hover{selected ? Press::Remove : Press::Add, hint, {closest}};
+    }
+    if (!IsOneOf<Selection::SelectVertex>(*closest))
+        return InEmptySpace();
+    const auto edges = EdgesAt(closest, pressed);
+    if (!edges)
+        return std::nullopt;
+    const bool selected = std::all_of(edges->begin(), edges->end(), [&](const Pick& edge) {
+        return selection.IsSelected(*edge);
+    });
+    return Hover{selected ? Press::Remove : Press::Add,
+                 std::string(selected ? "deselect edges" : "select edges") + ADJACENT, *edges};
 }
 
-void T_Select::ActionOpenCloseGroup(std::shared_ptr<GroupGeometry>, int, bool, bool)
+T_Select::Hover T_Select::InEmptySpace() const
 {
-    NotYet("opening and closing groups");
+    if (AnySelectionAtAll())
+        return {Press::Box, "box selection (click to deselect all)", {}};
+    if (RedoSelection::CanRestoreLater())
+        return {Press::Redo, "click to re-select", {}};
+    const auto geometry = Selection::geometry();
+    const bool in_group = geometry && !geometry->CurrentGroupIsTopLevel();
+    return {Press::Box, in_group ? "box selection (double-click to close)" : "box selection", {}};
 }
 
-std::vector<PopupMenuItem> T_Select::GetSelectedEdgeOptions(bool)
+Ref<O_Pointer> T_Select::PointerFor(Press press) const
 {
-    NotYet("smooth edges");
-    return {};
+    switch (press) {
+    case Press::Add:
+        return selectPointerPlus;
+    case Press::Remove:
+        return selectPointerMinus;
+    case Press::Redo:
+        return selectPointerRedo;
+    case Press::Box:
+        break;
+    }
+    return AnySelectionAtAll() ? selectPointerPlusMinus : GetToolPrefab();
 }
 
-std::vector<PopupMenuItem> T_Select::SelectionToolMenuCommands(Controller&, bool)
+bool T_Select::HandleHover(Controller& ctrl)
 {
-    NotYet("the menu of the selection");
-    return {};
+    const Pick closest = FindClosest(ctrl, SELECTABLE);
+    std::string& last_hint = ctrl.GetAdditionalData(last_hints);
+    const auto hover = WhatAPressDoes(closest, PressDown(ctrl));
+    if (!hover) { // over a corner of a busy model
+        CustomHintSticky(ctrl, closest, last_hint);
+        return false;
+    }
+    const bool on_something = !hover->flashes.empty() || IsOneOf<Selection::SelectVertex>(*closest);
+    if (on_something) {
+        detect_close_group = nullptr;
+        closest->FlashSnatchIcon(false);
+        for (const Pick& pick : hover->flashes)
+            FlashFlat(ctrl, pick,
+                      hover->press == Press::Add ? Selection::ADD_COLOR
+                                                 : Selection::SELECTED_COLOR);
+    }
+    last_hint = hover->hint;
+    CustomHintSticky(ctrl, closest, hover->hint);
+    AlignmentHapticFeedback(*closest, ctrl, true);
+    OverlayDrawing::OverlayPointer(closest->GetPoint(), GetRot(ctrl), PointerFor(hover->press));
+    return PressDown(ctrl) && DoSelect(ctrl, closest, hover->press);
 }
 
-void T_Select::ExecuteSave(const std::string&)
+// ── Presses ──
+
+void T_Select::ForgetClicks()
 {
-    NotYet("saving on the desktop");
+    closest_double_click = nullptr;
+    detect_triple_click = detect_close_group = nullptr;
+}
+
+void T_Select::HandleClickToolBoxButton()
+{
+    ForgetClicks();
+    RedoSelection::Reset();
+}
+
+void T_Select::DeactivateLocalSelection()
+{
+    ForgetClicks();
+    if (box)
+        box->ModelChanged();
+}
+
+bool T_Select::DoSelect(Controller& ctrl, const Pick& closest, Press press)
+{
+    const bool double_click = PressDownDoubleClick(ctrl);
+    const bool closes_group = double_click && detect_close_group.Id() == ctrl.Id();
+    if (double_click && closest_double_click && DoubleClickOnItem(ctrl))
+        return false;
+    ForgetClicks();
+    trigger_released_in_place = false;
+    if (press == Press::Add || press == Press::Remove) {
+        closest_double_click = closest;
+        stroke.Begin({.adds = press == Press::Add});
+        ContinueSelection(closest, true);
+        return true;
+    }
+    if (press == Press::Redo) {
+        RedoSelection::StartBoxSelectionNow();
+    } else {
+        RedoSelection::Reset();
+        if (closes_group) {
+            ActionOpenCloseGroup(nullptr, 1, false, true);
+            return false;
+        }
+    }
+    detect_close_group = &ctrl;
+    box.Begin({TrAxes(model().axes_transform, model().inv_axes_transform), closest->GetPoint()});
+    SetTextOnControllersWithWheel(std::nullopt);
+    return true;
+}
+
+// False: a picture, which is only selected or deselected once more.
+bool T_Select::DoubleClickOnItem(Controller& ctrl)
+{
+    detect_close_group = nullptr;
+    if (closest_double_click->IsSubgroup(true)) {
+        const auto group = std::dynamic_pointer_cast<Selection::SelectGroup>(closest_double_click);
+        Selection::Current().ClearSelection();
+        closest_double_click = nullptr;
+        ActionOpenCloseGroup(group->topggeom, 0, false, true);
+        return true;
+    }
+    const bool recursive = detect_triple_click.Id() == ctrl.Id();
+    detect_triple_click = &ctrl;
+    if (!IsOneOf<Selection::SelectAlongEdge, Selection::SelectOnFace, Selection::SelectVertex>(
+            *closest_double_click))
+        return false;
+    SelectAdjacents({closest_double_click}, recursive);
+    return true;
+}
+
+// ── A use ──
+
+bool T_Select::ContinueSelection(const Pick& sel, bool pressed)
+{
+    Selection& selection = Selection::Current();
+    if (!IsOneOf<Selection::SelectVertex>(*sel))
+        return stroke->adds ? selection.EnsureSelection(sel) : selection.RemoveSelection(*sel);
+    if (stroke->last_corner == sel->GetPoint())
+        return false;
+    const auto edges = EdgesAt(sel, pressed);
+    if (!edges)
+        return false; // in the next frame, if the hand is still there
+    stroke->last_corner = sel->GetPoint();
+    bool changed = false;
+    for (const Pick& edge : *edges)
+        changed |= ContinueSelection(edge, pressed);
+    return changed;
+}
+
+void T_Select::DragStroke(Controller& follow_ctrl)
+{
+    const auto& selected = Selection::Current().currently_selected;
+    const int count = selected.Count();
+    const Pick closest = FindClosest(follow_ctrl, SELECTABLE);
+    if (ContinueSelection(closest, false))
+        SendHapticPulse(follow_ctrl, false);
+    else
+        AlignmentHapticFeedback(*closest, follow_ctrl, true);
+    if (selected.Count() != count)
+        closest_double_click = nullptr; // no click on one thing
+    OverlayDrawing::OverlayPointer(
+        closest->GetPoint(), {1, 0, 0, 0}, Selection::Current().verySmallSpherePrefab,
+        Selection::GetMaterial(stroke->adds ? Selection::ADD_COLOR : Selection::SELECTED_COLOR));
+}
+
+void T_Select::HandleDrag(Controller& follow_ctrl, Ref<Controller> other_ctrl)
+{
+    if (box)
+        box->Drag(box_mode, follow_ctrl, other_ctrl, {selectBox1, selectBox2, selectBoxPointer});
+    else
+        DragStroke(follow_ctrl);
+}
+
+bool T_Select::AlwaysStopAfterTriggerRelease()
+{
+    trigger_released_in_place = true;
+    return true;
+}
+
+void T_Select::HandleAccept()
+{
+    if (!box || !trigger_released_in_place || box->got_any_geometry)
+        return;
+    if (AnySelectionAtAll())
+        RedoSelection::SaveAndClearSelection();
+    else
+        RedoSelection::RedoIfPossible();
+}
+
+void T_Select::HandleCancel()
+{
+    if (box)
+        box->Cancel();
+}
+
+// ── Boxes ──
+
+void T_Select::ChangeBoxMode(EBoxSelectMode new_mode)
+{
+    box_mode = new_mode;
+    MessageBox::WriteRegistryLazy(BOX_MODE_KEY, BOX_MODES[size_t(new_mode)]);
+}
+
+void T_Select::MoveScrollWheel(Controller&, bool up)
+{
+    if (box)
+        ChangeBoxMode(EBoxSelectMode((int(box_mode) + (up ? 2 : 1)) % 3));
 }

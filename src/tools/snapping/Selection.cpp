@@ -12,6 +12,7 @@
 #include "tools/snapping/ClosestFinder.h"
 #include "tools/snapping/LaserFinder.h"
 #include "tools/snapping/NearbyVertices.h"
+#include "tools/snapping/RedoSelection.h"
 #include "tools/snapping/SelectionQueries.h"
 #include "tools/snapping/SnappingServices.h"
 #include "tools/snapping/SnappingTool.h"
@@ -50,6 +51,7 @@ void Selection::ModelBegins()
     current_group_bounds.reset();
     // Picks and answers hold on to faces, and so to the whole model that they are of.
     ClearSelection();
+    RedoSelection::Reset();
     ClearInputPoints();
     SnappingTool::explicit_guide_point() = nullptr;
     SnappingTool::ForgetInputPointCandidates();
@@ -63,6 +65,7 @@ void Selection::UpdateComplete(bool orient_anim_only)
 {
     if (!orient_anim_only)
         ClearSelection();
+    RedoSelection::Reset();
     current_group_bounds.reset();
     NewClosestFinder::ClearCache();
     LaserFinder::ClearCache();

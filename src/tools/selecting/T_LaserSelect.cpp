@@ -1,0 +1,134 @@
+#include "tools/selecting/T_LaserSelect.h"
+
+#include "engine/scene/Template.h"
+#include "tools/selecting/T_Select.h"
+#include "tools/snapping/LaserFinder.h"
+
+using namespace engine;
+
+ENGINE_COMPONENT(T_LaserSelect)
+
+T_LaserSelect::Target T_LaserSelect::PickSelectionWithLaserLine(Controller& ctrl,
+                                                                const Sweep* under_way) const
+{
+    LaserFinder::Hit hit = LaserFinder::RayTrace(ctrl);
+    const bool selectable =
+        hit.closest && (std::dynamic_pointer_cast<Selection::SelectOnFace>(hit.closest) ||
+                        hit.closest->IsSubgroup(false));
+    Target target;
+    target.selected =
+        under_way ? !under_way->adds : hit.closest && Selection::Current().IsSelected(*hit.closest);
+    auto material = target.selected ? minusMat : plusMat;
+    auto pointer = target.selected ? minusPointer : plusPointer;
+    float length = hit.time;
+    if (selectable) {
+        target.pick = hit.closest;
+    } else {
+        const Vector3 in_room = LaserFinder::RayDirection(ctrl) * LaserFinder::MISS_RAY_DISTANCE;
+        length = glm::length(Selection::GetModel()->transform->VectorToLocal(in_room));
+        if (!under_way) {
+            material = cantApplyMat;
+            pointer = minusPointer;
+        }
+    }
+    const Quaternion hand = GetRot(ctrl);
+    target.turn = Between(hand * Vector3(0, 0, 1), hit.ray.direction);
+    OverlayDrawing::OverlayPointer(GetPos(ctrl), target.turn * hand, pointer);
+    OverlayRay(hit.ray, length, material);
+    return target;
+}
+
+bool T_LaserSelect::HandleHover(Controller& controller)
+{
+    const Target target = PickSelectionWithLaserLine(controller, nullptr);
+    std::string hint;
+    if (target.pick) {
+        hint = target.pick->GetText(target.selected ? "deselect " : "select ");
+        if (std::dynamic_pointer_cast<Selection::SelectOnFace>(target.pick))
+            hint += " (double/triple click for adjacent)";
+        else if (target.pick->IsSubgroup(true))
+            hint += " (double-click to open)";
+        FlashFlat(controller, target.pick,
+                  target.selected ? Selection::SELECTED_COLOR : Selection::ADD_COLOR);
+    } else {
+        const auto geometry = Selection::geometry();
+        const bool in_group = geometry && !geometry->CurrentGroupIsTopLevel();
+        hint = in_group ? "deselect all (double-click to close)" : "deselect all";
+    }
+    CustomHint(controller, hint);
+    return PressDown(controller) && StartLaserSelection(controller, target);
+}
+
+bool T_LaserSelect::StartLaserSelection(Controller& ctrl, const Target& target)
+{
+    Selection& selection = Selection::Current();
+    if (PressDownDoubleClick(ctrl)) {
+        if (closest_double_click && closest_double_click->IsSubgroup(true)) {
+            const auto group =
+                std::dynamic_pointer_cast<Selection::SelectGroup>(closest_double_click);
+            selection.ClearSelection();
+            closest_double_click = nullptr;
+            T_Select::ActionOpenCloseGroup(group->topggeom, 0, false, true);
+            return false;
+        }
+        if (closest_double_click) {
+            const bool recursive = detect_triple_click.Id() == ctrl.Id();
+            detect_triple_click = &ctrl;
+            if (std::dynamic_pointer_cast<Selection::SelectOnFace>(closest_double_click)) {
+                T_Select::SelectAdjacents({closest_double_click}, recursive);
+                sweep.Begin({true, plusPointer, target.turn});
+                return true;
+            }
+        } else if (!target.pick) {
+            selection.ClearSelection();
+            T_Select::ActionOpenCloseGroup(nullptr, 1, false, true);
+            return false;
+        }
+    }
+    closest_double_click = target.pick;
+    detect_triple_click = nullptr;
+    sweep.Begin({!target.selected, target.pick ? Ref<O_Pointer>() : minusPointer, target.turn});
+    if (target.pick)
+        ContinueSelection(target.pick);
+    else
+        selection.ClearSelection();
+    return true;
+}
+
+bool T_LaserSelect::ContinueSelection(const Pick& sel)
+{
+    Selection& selection = Selection::Current();
+    return sweep->adds ? selection.EnsureSelection(sel) : selection.RemoveSelection(*sel);
+}
+
+void T_LaserSelect::HandleDrag(Controller& follow_ctrl, Ref<Controller>)
+{
+    if (sweep->idle_pointer) {
+        OverlayDrawing::OverlayPointer(GetPos(follow_ctrl), sweep->turn * GetRot(follow_ctrl),
+                                       sweep->idle_pointer);
+        return;
+    }
+    const Target target = PickSelectionWithLaserLine(follow_ctrl, &*sweep);
+    if (target.pick && ContinueSelection(target.pick)) {
+        SendHapticPulse(follow_ctrl, false);
+        closest_double_click = nullptr;
+    }
+}
+
+void T_LaserSelect::ForgetClicks()
+{
+    closest_double_click = nullptr;
+    detect_triple_click = nullptr;
+}
+
+void T_LaserSelect::HandleClickToolBoxButton()
+{
+    LaserFinder::ClearCache();
+    ForgetClicks();
+}
+
+std::vector<PopupMenuItem> T_LaserSelect::ToolMenuCommands(Controller& ctrl)
+{
+    auto select = FindTool<T_Select>();
+    return select ? select->SelectionToolMenuCommands(ctrl, true) : std::vector<PopupMenuItem>();
+}

@@ -1,0 +1,68 @@
+#include "tools/selecting/T_LaserSelect.h"
+
+#include "tools/selecting/SelectTest.h"
+
+using namespace engine;
+
+namespace {
+
+class Laser : public SelectTest {
+protected:
+    void AddTools(SceneObject& icon) override
+    {
+        auto laser = icon.Add<T_LaserSelect>();
+        laser->plusPointer = laser->minusPointer = Resource<O_Pointer>("Selecting/Laser Add");
+        laser->plusMat = laser->minusMat = laser->cantApplyMat =
+            Resource<Material>("Selecting/Adding Ray");
+    }
+    int Count() { return selection().currently_selected.Count(); }
+};
+
+} // namespace
+
+TEST_F(Laser, SelectsWhatItHasFoundWhileTheModelIsBusy)
+{
+    Load(peers::MakeBox());
+    Hold({0.5, 0.5, -1});
+    ASSERT_EQ(ToolDriver::CurrentHints(Hand()).hint,
+              "select face (double/triple click for adjacent)");
+    {
+        const BusyModel busy(*Root().geometry);
+        SettledFrames(3); // searches that find it busy
+        Trigger(true);
+        Frames(1);
+        EXPECT_EQ(Count(), 1);
+    }
+    Trigger(false);
+    SettledFrames(2);
+    EXPECT_EQ(Count(), 1);
+}
+
+TEST_F(Laser, SweepsInOneSenseAndDeselectsAllInEmptySpace)
+{
+    Load(peers::MakeBox());
+    Hold({0.5, 0.5, -1});
+    Trigger(true);
+    SettledFrames(2);
+    MoveTo({0.5, 2, -1}); // over it, into nothing
+    SettledFrames(2);
+    manager->objects[1]->transform->SetRotation(Euler({35, 0, 0})); // down to the top
+    SettledFrames(3);
+    EXPECT_EQ(Count(), 2);
+    manager->objects[1]->transform->SetRotation({1, 0, 0, 0});
+    SettledFrames(3);
+    Trigger(false);
+    SettledFrames(2);
+    EXPECT_EQ(Count(), 2);
+    Rest();
+    EXPECT_EQ(ToolDriver::CurrentHints(Hand()).hint, "deselect all");
+    Click();
+    EXPECT_EQ(Count(), 0);
+
+    Hold({0.5, 0.5, -1});
+    Rest();
+    DoubleClick();
+    EXPECT_EQ(Count(), 1 + 4) << "a face with its sides";
+    Click();
+    EXPECT_EQ(Count(), 6 + 12);
+}
