@@ -193,6 +193,7 @@ public:
     static void HideTemporarily(const FaceEdgeList& definitions, int mask = 1); // 2: marked
     static void HideTemporarilyIgnoreVertices(const FaceEdgeDefinition& definition,
                                               std::vector<bool> ignore_vertices);
+    static void HideTemporarilyIgnoreVertices(IgnoreVertexTable many); // in one step
     static void ShowAllGeometry();
     // From HandleDrag, before Cancel: what is hidden stays until that edit, or the next use, has
     // ended. Without an edit: until the next frame in which no tool is in use.

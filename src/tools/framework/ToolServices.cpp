@@ -386,13 +386,14 @@ void ToolBase::_HideTemporarily(Geometry& geometry, const AbstractGeometryList& 
 void ToolBase::HideTemporarilyIgnoreVertices(const FaceEdgeDefinition& definition,
                                              std::vector<bool> ignore_vertices)
 {
-    if (std::find(ignore_vertices.begin(), ignore_vertices.end(), false) == ignore_vertices.end())
-        return;
-    const auto& now = services->ignored_vertices;
-    auto table =
-        now ? std::make_shared<IgnoreVertexTable>(*now) : std::make_shared<IgnoreVertexTable>();
-    (*table)[&definition] = std::move(ignore_vertices);
-    services->ignored_vertices = std::move(table);
+    if (std::find(ignore_vertices.begin(), ignore_vertices.end(), false) != ignore_vertices.end())
+        HideTemporarilyIgnoreVertices({{&definition, std::move(ignore_vertices)}});
+}
+void ToolBase::HideTemporarilyIgnoreVertices(IgnoreVertexTable many)
+{
+    if (const auto& now = services->ignored_vertices)
+        many.insert(now->begin(), now->end());
+    services->ignored_vertices = std::make_shared<IgnoreVertexTable>(std::move(many));
     if (auto snapping = Offered<ISnapping>())
         snapping->IgnoreVertices(services->ignored_vertices);
 }
