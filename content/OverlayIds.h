@@ -37,6 +37,10 @@ enum OverlayId {
     OV_LINE_TOOL_ACTIVE,
     OV_PUSH_PULL_TOOL,
     OV_PUSH_PULL_ON_FACE,
+    OV_RECTANGLE_TOOL,
+    OV_RECTANGLE_TWO_STEPS,
+    OV_ERASER_TOOL,
+    OV_HIDE,
     OV_EMPTY_HAND = 1150,  // a tool without a pointer
     OV_SELECT_TOOL = 1160, // selecting, up to 1199
     OV_SELECT_ADD,

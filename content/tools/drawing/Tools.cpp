@@ -1,13 +1,16 @@
 // The icons of the drawing tools in the toolbox, each with its tool and the pointers that it shows.
 
 #include "content/OverlayIds.h"
+#include "content/tools/drawing/Pointers.h"
 #include "content/tools/framework/Toolbox.h"
-#include "content/vrui/Solids.h"
 #include "engine/scene/Template.h"
+#include "tools/drawing/T_Eraser.h"
 #include "tools/drawing/T_Pencil.h"
 #include "tools/drawing/T_PushPull.h"
+#include "tools/drawing/T_Rectangle.h"
 
 using namespace engine;
+using namespace pointers;
 
 namespace {
 
@@ -21,16 +24,6 @@ const Outline ARROW{{0, 0.002f},       {0.0012f, 0.002f}, {0.0012f, 0.002f}, {0.
 
 const Vector3 TOWARDS_HAND{-15, 0, 0}; // from Y to up and back
 const Vector3 ALONG_NORMAL{90, 0, 0};  // from Y to Z
-
-void AddTurned(SceneObject& parent, const char* name, const Outline& outline, const char* material,
-               Vector3 angles)
-{
-    auto part = SceneObject::Create(name, parent.transform);
-    Solids solids;
-    solids.AddTurned(outline, Placed(Vector3(0), angles), 12);
-    part->Add<MeshHolder>()->mesh = solids.Finish(name);
-    part->Add<MeshRenderer>()->materials = {Resource<Material>(material)};
-}
 
 void AddPencil(SceneObject& root, const char* body)
 {
@@ -48,19 +41,56 @@ void AddPushPull(SceneObject& root, const char* arrow)
     AddTurned(root, "Arrow", ARROW, arrow, ALONG_NORMAL);
 }
 
+// A worn block of rubber, above the point that it rubs out.
+void AddRubber(SceneObject& root)
+{
+    auto add = [&](const char* material, Vector3 size, float along) {
+        auto part = SceneObject::Create("Rubber", root.transform);
+        part->Add<MeshHolder>()->mesh = Resource<Mesh>("Cube");
+        part->Add<MeshRenderer>()->materials = {Resource<Material>(material)};
+        const Quaternion tilted = Euler({0, 0, -35});
+        part->transform->SetLocalRotation(tilted);
+        part->transform->SetLocalPosition(tilted * Vector3(0, along, 0));
+        part->transform->SetLocalScale(size);
+    };
+    add("Drawing/Rubber", {0.018f, 0.016f, 0.011f}, 0.002f);
+    add("Pointers/Steel", {0.0185f, 0.02f, 0.0115f}, 0.02f);
+}
+
+// As small pictures in undo buttons.
+const Wire UPPER_LID = Arc({0, -0.008f}, 0.0153f, 32, 148);
+const Wire LOWER_LID = Turned(UPPER_LID, 180);
+const std::vector<Wire> OPEN_EYE{UPPER_LID, LOWER_LID, Polygon(12, 0.003f)};
+const std::vector<Wire> CLOSED_EYE{LOWER_LID,
+                                   {{-0.009f, -0.005f}, {-0.012f, -0.01f}},
+                                   {{0, -0.0073f}, {0, -0.013f}},
+                                   {{0.009f, -0.005f}, {0.012f, -0.01f}}};
+
+constexpr float WIDE = REACH, LOW = 0.0085f; // half of a rectangle's sides
+
 } // namespace
 
-#define POINTER(path, id, ...)                                                                     \
-    ENGINE_TEMPLATE(path, [](SceneObject& root) {                                                  \
-        root.Add<O_Pointer>()->overlay_id = id;                                                    \
-        __VA_ARGS__;                                                                               \
-    })
 POINTER("Tools/Line Pointer", OV_LINE_TOOL, AddPencil(root, "Pointers/Orange"))
 POINTER("Tools/Line Pointer Drawing", OV_LINE_TOOL_ACTIVE, AddPencil(root, "Pointers/Green"))
 POINTER("Tools/Push Pull Pointer", OV_PUSH_PULL_TOOL, AddPushPull(root, "Pointers/Orange"))
 POINTER("Tools/Push Pull Pointer On Face", OV_PUSH_PULL_ON_FACE,
         AddPushPull(root, "Pointers/Green"))
 
+POINTER("Tools/Rectangle Pointer", OV_RECTANGLE_TOOL,
+        AddSign(root, {Rectangle(WIDE, LOW)}, "Pointers/Orange"))
+POINTER("Tools/Rectangle Pointer Two Steps", OV_RECTANGLE_TWO_STEPS,
+        AddSign(root, {Turned(Rectangle(WIDE, LOW), 30)}, "Pointers/Orange"))
+POINTER("Tools/Eraser Pointer", OV_ERASER_TOOL, AddRubber(root))
+POINTER("Tools/Hide", OV_HIDE, AddSign(root, CLOSED_EYE, "Pointers/Steel"))
+ENGINE_TEMPLATE("Tools/Unhide All",
+                [](SceneObject& root) { AddSign(root, OPEN_EYE, "Pointers/Steel"); })
+
+ENGINE_MATERIAL("Drawing/Rubber", "Lit", [](Material& m) {
+    m.Set("_Color", Color{0.95f, 0.45f, 0.5f, 1});
+})
+ENGINE_MATERIAL("Drawing/Locked side", "OverlayLine", [](Material& m) {
+    m.Set("_Color", Color{0.85f, 0.1f, 0.55f, 1});
+})
 ENGINE_MATERIAL("Tools/New side faces", "UnlitTransparent", [](Material& m) {
     m.Set("_Color", Color{0.55f, 0.7f, 0.95f, 0.35f});
 })
@@ -79,6 +109,19 @@ static const bool PUSH_PULL = AddTool("Push Pull", [](GrayTool& icon) {
     tool->pushPull2 = Resource<O_Pointer>("Tools/Push Pull Pointer On Face");
     tool->newBorderMat = Resource<Material>("Tools/New side faces");
     tool->newSummitMat = Resource<Material>("Tools/New end face");
+});
+
+static const bool RECTANGLE = AddTool("Rectangle", [](GrayTool& icon) {
+    icon.toolPrefab = Resource<O_Pointer>("Tools/Rectangle Pointer");
+    auto tool = icon.object->Add<T_Rectangle>();
+    tool->newLockedEdgeMat = Resource<Material>("Drawing/Locked side");
+    tool->rectangleTwoSteps = Resource<O_Pointer>("Tools/Rectangle Pointer Two Steps");
+});
+static const bool ERASER = AddTool("Eraser", [](GrayTool& icon) {
+    icon.toolPrefab = Resource<O_Pointer>("Tools/Eraser Pointer");
+    auto tool = icon.object->Add<T_Eraser>();
+    tool->hidePointer = Resource<O_Pointer>("Tools/Hide");
+    tool->unhideAllIcon = Resource<SceneObject>("Tools/Unhide All");
 });
 
 ENGINE_FOLDER("tools/drawing", {})
