@@ -61,6 +61,13 @@ enum OverlayId {
     OV_INTERSECT,
     OV_TOOLBOX_ICON = 1200, // up to 60, by their places in the toolbox
 
+    OV_MOVE_TOOL = 1300,
+    OV_COPY_TOOL,
+    OV_OTHER_HAND_TURNS,
+    OV_OTHER_HAND_SCALES,
+    OV_MOVE_FREEHAND_TOOL,
+    OV_AXES_TOOL,
+
     OV_STAND_HERE = 1400,
     OV_NOT_HERE,
     OV_THIS_MOVES,

@@ -1,0 +1,524 @@
+#include "tools/transform/T_Move.h"
+
+#include "engine/scene/Template.h"
+#include "link/ExecuteOp.h"
+#include "tools/framework/ToolSelectionUI.h"
+
+using namespace engine;
+
+ENGINE_COMPONENT(T_Move)
+
+namespace {
+
+constexpr float POINTER_ABOVE = 0.024f; // metres in the world, so that it hides nothing
+constexpr double NOT_MOVED2 = 1e-10;    // m²
+constexpr double PARALLEL = 0.99999;    // of two directions, at least
+constexpr double OFF_PLANE = 1e-5;      // metres
+
+// The line about which a face turns whose corners move in part. None: it can only be stretched.
+std::optional<Vector3d> FindHinge(const MovedPart& part)
+{
+    std::vector<Vector3d> fixed, moving;
+    size_t vertex = 0;
+    part.face->ForEachVertex(
+        [&](const Vector3d& point) { (part.moves[vertex++] ? moving : fixed).push_back(point); });
+    const Subspace fixed_space = AffineSubspace::UnionOfPoints(fixed),
+                   moving_space = AffineSubspace::UnionOfPoints(moving);
+    if (fixed_space->Dimension() > 1 || moving_space->Dimension() > 1)
+        return std::nullopt;
+    const auto* fixed_line = dynamic_cast<const Line*>(fixed_space.get());
+    const auto* moving_line = dynamic_cast<const Line*>(moving_space.get());
+    if (!fixed_line && !moving_line)
+        return std::nullopt;
+    if (fixed_line && moving_line &&
+        std::abs(Vector3d::Dot(fixed_line->axis, moving_line->axis)) <= PARALLEL)
+        return std::nullopt;
+    const Vector3d axis = (fixed_line ? fixed_line : moving_line)->axis;
+    const Vector3d normal = Vector3d::Cross(moving[0] - fixed[0], axis);
+    return Vector3d::Dot(normal, part.face->plane.normal) < 0 ? -axis : axis;
+}
+
+// Where the dragged point must stay so that all faces stay flat; none: anywhere.
+Subspace KeepFlat(std::vector<MovedPart>& parts, const Vector3d& from)
+{
+    Subspace flat;
+    for (MovedPart& part : parts) {
+        if (!part.face || part.MovesWhole() || (part.hinge = FindHinge(part)))
+            continue;
+        const auto plane = AffineSpace::Plane::FromPointAndNormal(from, part.face->plane.normal);
+        if (!flat)
+            flat = plane.Shared();
+        else if (!AffineSubspace::TryIntersect(flat, plane))
+            flat = SinglePoint(from).Shared();
+    }
+    return flat;
+}
+
+} // namespace
+
+void T_Move::InitializeTool()
+{
+    const Ref<Object> own = GetToolPrefab(), copy = copyIcon ? copyIcon->object : nullptr;
+    const std::array<const char*, 4> names{"Move", "Copy", "Array", "Copy Steps"};
+    for (size_t i = 0; i < names.size(); ++i) {
+        const Ref<Object> icon = i == 0 ? own : copy;
+        apply_move[i] = KApplyGeometry::Prebuild(names[i], icon);
+        apply_move_selected[i] =
+            KApplyGeometry::Prebuild(std::string(names[i]) + " selected", icon);
+    }
+}
+
+// ── Hovering ──
+
+bool T_Move::CanEverCopy(const Select& closest, bool selected)
+{
+    if (dynamic_cast<const SectionPlanePick*>(&closest))
+        return false;
+    return selected || !dynamic_cast<const Selection::SelectVertex*>(&closest);
+}
+
+bool T_Move::HandleHover(Controller& ctrl)
+{
+    ProcessDefaultControllerWheelOnHover(ctrl);
+    const bool selected = Selection::Current().HasSelection();
+    const Pick closest =
+        FindClosest(ctrl, SnapCodes::ACCEPT_SUBGROUP | SnapCodes::ACCEPT_SECTIONPLANE);
+    const bool copyable = CanEverCopy(*closest, selected), copy = copyable && default_will_be_copy;
+    const std::string verb = copyable ? "move/copy " : "move ";
+    CustomHintSticky(ctrl, closest, selected ? verb + "selection" : closest->GetText(verb));
+    AlignmentHapticFeedback(*closest, ctrl, true);
+    if (!selected || std::dynamic_pointer_cast<SectionPlanePick>(closest))
+        FlashFlat(ctrl, closest, copy ? Selection::ADD_COLOR : Selection::SELECTED_COLOR);
+    else if (copy && overlay_selection_color().a != 0)
+        overlay_selection_color() = Selection::ADD_COLOR;
+
+    const Quaternion rotation = GetRotConstrained(ctrl, *closest->GetSubspace());
+    OverlayPointer(ShiftUpwards(closest->GetPoint(), rotation, POINTER_ABOVE), rotation,
+                   copy ? copyIcon : GetToolPrefab(), GetMirror(ctrl));
+    closest->FlashSnatchIcon(true);
+    return PressDown(ctrl) && StartMovement(closest, selected, copy);
+}
+
+void T_Move::MoveScrollWheel(Controller&, bool up)
+{
+    if (movement)
+        ChangeNCopies(std::clamp(movement->copies + (up ? 1 : -1), NCOPIES_MIN, NCOPIES_MAX));
+    else
+        default_will_be_copy = !default_will_be_copy;
+}
+
+void T_Move::SwitchToToolOnController(Controller& ctrl)
+{
+    for (ToolController* hand : SceneLoader::Get<ToolSelectionUI>()->GetToolControllers())
+        if (hand->ctrl.Id() != ctrl.Id() && hand->tool.Id() == Id())
+            return;
+    default_will_be_copy = false;
+}
+
+// ── The start ──
+
+bool T_Move::StartMovementOfSingleVertex(const Pick& vertex)
+{
+    Selection::Current().ClearSelection();
+    return StartMovement(vertex, false, false);
+}
+
+bool T_Move::StartMovement(const Pick& closest, bool selected, bool as_copy)
+{
+    Movement found;
+    found.from = closest->GetPoint();
+    found.guide = std::make_shared<InputPoint>();
+    found.guide->SetPosition(found.from);
+    found.ignore_snaps = IgnoreSnaps::AtPoint(found.from);
+    found.keep_selected = selected;
+    found.can_copy = CanEverCopy(*closest, selected);
+    found.section_plane = std::dynamic_pointer_cast<SectionPlanePick>(closest);
+    if (!found.section_plane) {
+        const std::vector<Pick> picks = Selection::Current().SelectionOrSingle(closest);
+        found.moved = MovedGeometry::Touching(picks);
+        if (found.moved.IsEmpty())
+            return false;
+        found.copied = MovedGeometry::Only(picks);
+        found.groups = MovedGroups(found.moved.groups);
+        found.flat = KeepFlat(found.moved.parts, found.from);
+        if (found.moved.parts.empty() && found.groups.Boxes().size() == 1)
+            found.corners.emplace(found.groups.Boxes()[0]);
+    }
+    movement.Begin(std::move(found));
+    ShowWhatIsTaken();
+    UpdateTextOnControllers(false);
+    if (as_copy)
+        ChangeNCopies(1);
+    return true;
+}
+
+void T_Move::ShowWhatIsTaken()
+{
+    const bool copy = movement->copies != 0;
+    ShowAllGeometry();
+    movement->Shown().HideParts(copy ? AbstractGeometry::MARKED
+                                     : AbstractGeometry::HIDDEN | AbstractGeometry::MARKED);
+    movement->groups.Show(copy ? groupsCopyMeshPrefab : groupsMoveMeshPrefab,
+                          {.hide = !copy, .mark = true});
+}
+
+void T_Move::ChangeNCopies(int copies)
+{
+    if (!movement || !movement->can_copy)
+        return;
+    const bool cannot_copy = copies != 0 && movement->copied.IsEmpty();
+    if (cannot_copy)
+        copies = 0;
+    const bool changes_way = (copies == 0) != (movement->copies == 0);
+    movement->copies = copies;
+    if (changes_way)
+        ShowWhatIsTaken();
+    UpdateTextOnControllers(cannot_copy);
+}
+
+void T_Move::UpdateTextOnControllers(bool cannot_copy)
+{
+    const int copies = movement->copies;
+    if (!movement->can_copy)
+        RemoveTextOnControllers();
+    else if (cannot_copy)
+        SetTextOnControllersWithWheel("can't\ncopy");
+    else if (copies == 0)
+        SetTextOnControllersWithWheel("move");
+    else if (std::abs(copies) == 1)
+        SetTextOnControllersWithWheel("<size=180>1</size>\ncopy");
+    else
+        SetTextOnControllersWithWheel("<size=180>" + std::to_string(std::abs(copies)) +
+                                      "</size>\n<size=90>" + (copies > 0 ? "copies" : "steps") +
+                                      "</size>");
+}
+
+// ── Dragging ──
+
+void T_Move::HandleDrag(Controller& follow_ctrl, Ref<Controller> other_ctrl)
+{
+    Movement& m = *movement;
+    overlay_selection_color() = {0, 0, 0, 0};
+    Pick closest =
+        FindClosest(follow_ctrl, SnapCodes::ACCEPT_REFERENTIAL | SnapCodes::ACCEPT_ANYGROUP |
+                                     (m.length.Fixed() > 0 ? SnapCodes::IGN_VERTEX : 0));
+    const Pick other = FindOther(other_ctrl, closest);
+    Snap(closest, follow_ctrl);
+    const Vector3d point = closest->GetPoint();
+
+    const char* verb = m.copies < -1   ? "steps"
+                       : m.copies > 1  ? "array"
+                       : m.copies != 0 ? "copy"
+                                       : "move";
+    CustomHintAndInputPoint(follow_ctrl, closest, verb + closest->GetText(" to "));
+    const auto label =
+        OverlayDistanceKeypad(other_ctrl, m.from, point, m.length,
+                              {.text = [this](double length) { return DistanceText(length); }});
+    m.over_label = label && label->other_ctrl_hovers_here;
+
+    Matrix4x4d turned = Matrix4x4d::identity;
+    if (other && m.CanTurn())
+        turned = m.turn.Follow(*other_ctrl,
+                               {.source = m.from,
+                                .dragged = point,
+                                .other_point = other->GetPoint(),
+                                .over_label = m.over_label},
+                               {.hint = rotScaleHintMat,
+                                .thin = rotScaleThinMat,
+                                .thick = rotScaleThickMat,
+                                .rotate = rotateIcon,
+                                .scale = scaleIcon});
+    else
+        m.turn.End();
+    if (m.turn.IsActive())
+        m.step = Matrix4x4d::GetTranslationMatrix(point - turned.MultiplyPoint(m.from)) * turned;
+    else
+        m.step = Matrix4x4d::GetTranslationMatrix((point - m.from) / std::max(1, -m.copies));
+    if (m.section_plane)
+        m.section_plane->MoveHandleDrag(point - m.from);
+    else
+        DrawCopies(point);
+    closest->FlashSnatchIcon(true);
+}
+
+// What the other hand is at; none: it has nothing to say.
+SnappingTool::Pick T_Move::FindOther(Ref<Controller> other_ctrl, Pick& closest)
+{
+    const Movement& m = *movement;
+    if (!other_ctrl || !other_ctrl->isReady())
+        return nullptr;
+    if (m.turn.IsStopped())
+        return std::make_shared<Selection::SelectVoid>(GetPos(*other_ctrl));
+    if (m.turn.IsActive())
+        return AddOtherInputPoints(other_ctrl);
+    return AddOtherInputPointsLockable(other_ctrl, closest, m.guide,
+                                       m.CanTurn() ? "start rotation/scale" : "");
+}
+
+// Faces shall stay flat, and a group's corners stick to what they touch. What can't be met together
+// is given up: first the corners, then the flat faces, at last what the hand is at.
+void T_Move::Snap(Pick& closest, Controller& follow_ctrl)
+{
+    Movement& m = *movement;
+    Subspace flat = m.Restriction();
+    if (flat && flat->AbsoluteDistanceToPoint(closest->GetPoint()) >
+                    SelectionAssets::Current().DistanceVertexMin())
+        flat = nullptr;
+    Subspace where = flat;
+    int corners = 0;
+    if (m.corners) {
+        GroupCorners::Held held =
+            m.corners->Find(Selection::geometry(), m.from, closest->GetPoint());
+        where = std::move(held.subspace);
+        corners = held.corners;
+    }
+    for (;;) {
+        try {
+            AutoAdjust(closest,
+                       {.force_ip_overlay = true,
+                        .fixed_distance_origin = m.from,
+                        .allow_lock_current_line = true,
+                        .fixed_distance = m.length.Fixed(),
+                        .follow_ctrl = &follow_ctrl,
+                        .ignore_snaps = m.ignore_snaps},
+                       m.guide, where);
+            break;
+        } catch (const EmptyIntersection&) {
+            corners = 0;
+            if (where && where != flat)
+                where = flat;
+            else if (!closest->IsVoid())
+                closest = Select::GiveUpSelection(GetPos(follow_ctrl));
+            else if (where)
+                where = nullptr;
+            else
+                throw;
+        }
+    }
+    if (corners & ~m.held_corners)
+        SendHapticPulse(follow_ctrl, false);
+    m.held_corners = corners;
+}
+
+std::string T_Move::DistanceText(double distance) const
+{
+    const std::string text = Distance2Text(distance);
+    const int copies = movement->copies;
+    if (copies >= 2)
+        return text + " (×" + std::to_string(copies) + " = " + Distance2Text(copies * distance) +
+               ")";
+    if (copies <= -2)
+        return text + " (/" + std::to_string(-copies) + " = " + Distance2Text(distance / -copies) +
+               ")";
+    return text;
+}
+
+// ── What people see ──
+
+Matrix4x4d T_Move::Movement::PlaceOf(int copy) const
+{
+    Matrix4x4d place = step;
+    place.m03 *= copy;
+    place.m13 *= copy;
+    place.m23 *= copy;
+    return place;
+}
+
+struct T_Move::Brushes {
+    Ref<O_InstancedEdges> black, thin;
+    Ref<O_InstancedCylinders> thick;
+    Ref<O_InstancedFaces> faces;
+    bool outlines_only = false; // faces that turn, or won't stay flat
+};
+
+void T_Move::DrawCopies(const Vector3d& pointed)
+{
+    Movement& m = *movement;
+    const auto& assets = SelectionAssets::Current();
+    const Mat mat = m.copies != 0 ? copyMat : moveMat;
+    const Subspace flat = m.Restriction();
+    const Brushes brushes{OverlayInstanced(assets.instancedEdgesPrefab, blackMat),
+                          OverlayInstanced(assets.instancedEdgesPrefab, mat),
+                          OverlayInstanced(assets.instancedCylindersPrefab, mat),
+                          OverlayInstanced(assets.instancedFacesPrefab, mat),
+                          m.turn.IsActive() ||
+                              (flat && flat->AbsoluteDistanceToPoint(pointed) > OFF_PLANE)};
+    const int copies = std::max(1, std::abs(m.copies)), at_hand = std::max(1, -m.copies);
+    for (int copy = 1; copy <= copies; ++copy) {
+        const Matrix4x4d place = m.PlaceOf(copy);
+        DrawCopy(brushes, place, pointed);
+        m.groups.AddBoxes(*brushes.thick, place);
+        m.groups.Place(size_t(copy), place);
+        if (copy == at_hand)
+            DrawHeldCorners(place);
+    }
+    m.groups.EndCopies(size_t(copies));
+}
+
+void T_Move::DrawCopy(const Brushes& brushes, const Matrix4x4d& place, const Vector3d& pointed)
+{
+    for (const MovedPart& part : movement->Shown().parts) {
+        if (!part.face) {
+            const SymEdge edge = part.PlacedEdge(place);
+            brushes.thick->Add(edge.v1, edge.v2);
+        } else if (const auto face = part.PlacedFace(place)) {
+            if (!brushes.outlines_only) {
+                OverlayGeneralPolygon(*brushes.faces, *brushes.black, *face);
+                continue;
+            }
+            OverlayGeneralPolygonBorder(*brushes.thick, *face);
+            for (const Vector3d& corner : face->loop)
+                brushes.thin->Add(pointed, corner);
+        }
+    }
+}
+
+void T_Move::DrawHeldCorners(const Matrix4x4d& place)
+{
+    const Movement& m = *movement;
+    if (m.held_corners == 0)
+        return;
+    const NotAlignedBounds box(m.groups.Boxes()[0], Matrix4x4(place));
+    for (int corner = 0; corner < 8; ++corner)
+        if (m.held_corners & 1 << corner)
+            OverlayPointer(Vector3d(GroupCorners::Corner(box, corner)), Quaternion(1, 0, 0, 0),
+                           SelectionAssets::Current().smallSpherePrefab,
+                           m.copies != 0 ? copyMat : moveMat);
+}
+
+// ── The end ──
+
+void T_Move::HandleAccept()
+{
+    const Movement& m = *movement;
+    if (m.section_plane) {
+        m.section_plane->MoveHandleAccept();
+        return;
+    }
+    default_will_be_copy = m.copies != 0;
+    const Vector3d shift = m.step.MultiplyPoint({});
+    const bool turned = m.turn.IsActive();
+    if (turned ? Matrix4x4d::AlmostEqual(m.step, Matrix4x4d::identity, 1e-5)
+               : shift.sqrMagnitude() < NOT_MOVED2)
+        return;
+    const NativeTransform nat = ExecuteOp::GetNativeGroupTransform();
+    RecordList edit = m.Shown().PickRecords(nat, m.copies != 0);
+    auto move = NewRecord<KMove>();
+    move->copy = std::abs(m.copies);
+    move->delta = turned ? nat.Matrix16a(m.step) : nat.Vector3a(shift);
+    edit.push_back(std::move(move));
+    const size_t way = m.copies < -1 ? 3 : size_t(std::min(std::abs(m.copies), 2));
+    edit.push_back(m.keep_selected ? apply_move_selected[way]->KeepSelected() : apply_move[way]);
+    BlinkUntilDone();
+    ExecuteOp::ExecuteOperations(nat, std::move(edit));
+}
+
+void T_Move::BlinkUntilDone() const
+{
+    const Movement& m = *movement;
+    if (m.copies == 0) {
+        m.moved.OverlayLeaving(moveMat);
+        m.groups.OverlayLeaving();
+    }
+    auto edges = OverlayInstanced(SelectionAssets::Current().instancedEdgesPrefab, moveMat);
+    for (int copy = 1; copy <= std::max(1, std::abs(m.copies)); ++copy) {
+        const Matrix4x4d place = m.PlaceOf(copy);
+        for (const MovedPart& part : m.Shown().parts)
+            if (!part.face)
+                OverlayEdge(*edges, part.PlacedEdge(place).v1, part.PlacedEdge(place).v2);
+            else if (const auto face = part.PlacedFace(place))
+                OverlayGeneralPolygonBorder(*edges, *face);
+        m.groups.OverlayArriving(size_t(copy), place);
+    }
+}
+
+void T_Move::HandleCancel()
+{
+    if (!movement)
+        return;
+    if (movement->section_plane)
+        movement->section_plane->MoveHandleCancel();
+    else
+        default_will_be_copy = movement->copies != 0;
+}
+
+bool T_Move::DragClickBothControllers()
+{
+    return movement && movement->turn.FollowsWithoutPress() && !movement->over_label;
+}
+
+std::string T_Move::GetStatToolName() const
+{
+    return movement && movement->section_plane ? "T_MoveSectionPlane" : "T_Move";
+}
+
+// ── The menu ──
+
+std::vector<PopupMenuItem> T_Move::ToolMenuCommands(Controller& ctrl)
+{
+    using Item = PopupMenuItem;
+    using RotMode = OtherHandTurn::RotMode;
+    const char* const COPY_HINT = "copy the current face/edge\nor the whole selection";
+    const char* const MOVE_HINT = "move the current vertex/face/edge\nor the whole selection";
+    std::vector<Item> items;
+    // A line may be clicked when the use has ended.
+    auto change = [tool = Ref<T_Move>(this)](std::function<int(int)> next) {
+        return [tool, next = std::move(next)] {
+            if (tool && tool->movement)
+                tool->ChangeNCopies(next(tool->movement->copies));
+        };
+    };
+    auto start_with = [tool = Ref<T_Move>(this)](bool copy) {
+        return [tool, copy] {
+            if (tool)
+                tool->default_will_be_copy = copy;
+        };
+    };
+    if (movement) {
+        const int copies = movement->copies;
+        const bool can_copy = movement->can_copy;
+        if (can_copy) {
+            AddDigitsMenu(items, "number of copies",
+                          {{1, 2, 3, 4, 5, 6, 7, 8},
+                           {9, 10, 12, 15, 16, 18, 20, 24},
+                           {25, 30, 32, 36, 40, 45, 48, 50}},
+                          std::abs(copies), [change](int number) {
+                              change([number](int now) { return now < 0 ? -number : number; })();
+                          });
+            items.emplace_back("divide distance in steps", Item::CheckedIf(copies <= -2),
+                               change([](int now) { return std::abs(now) >= 2 ? -now : -2; }),
+                               "put copies between the start and end point,\n"
+                               "instead of beyond the end point");
+            items.push_back(Item::separator());
+        }
+        items.emplace_back(
+            "copy", Item::BulletIf(copies != 0),
+            Item::ActionIf(can_copy, change([](int now) { return now == 0 ? 1 : now; })),
+            can_copy ? COPY_HINT : "cannot copy individual vertex");
+        items.emplace_back("move", Item::BulletIf(copies == 0), change([](int) { return 0; }),
+                           MOVE_HINT);
+    } else {
+        items.emplace_back("copy", Item::BulletIf(default_will_be_copy), start_with(true),
+                           COPY_HINT);
+        items.emplace_back("move", Item::BulletIf(!default_will_be_copy), start_with(false),
+                           MOVE_HINT);
+    }
+    items.push_back(Item::separator());
+    items.emplace_back("action for other controller", Item::ECheckbox::Centered, Item::Action());
+    constexpr std::array MODES{RotMode::Horizontal, RotMode::Vertical, RotMode::Scale,
+                               RotMode::Auto};
+    std::vector<std::string> columns{" rotate h.", " rotate v.", " scale", " auto"};
+    for (size_t i = 0; i < MODES.size(); ++i)
+        if (MODES[i] == OtherHandTurn::GetAvailableRotMode())
+            columns[i].insert(0, "✓");
+    items.emplace_back(
+        std::move(columns),
+        [MODES](int column) { OtherHandTurn::SetAvailableRotMode(MODES.at(size_t(column))); },
+        "Configure what the other controller does\nwhen using the Move/Copy tool.\n"
+        "'auto' means teleport unless you hover\nover the moved/copied object");
+    items.push_back(Item::separator());
+    items.push_back(LockMenuItem(true));
+    items.push_back(
+        DistanceMenuItem("set distance...", ctrl, movement ? &movement->length : nullptr));
+    return items;
+}
