@@ -1,6 +1,5 @@
 #include "standalone/C_Group.h"
 
-#include "core/CheckFinite.h"
 #include "standalone/C_AddFace.h"
 #include "standalone/C_Copy.h"
 #include "standalone/C_Pencil.h"

@@ -1,6 +1,5 @@
 // Faces along a new edge: those that it divides, and those that it closes.
 
-#include "core/Vector2d.h"
 #include "standalone/C_Pencil.h"
 #include "standalone/PlaneDrawing.h"
 
@@ -251,37 +250,50 @@ void C_Pencil::AddNewFaces(ContentEdit& cedit, const Vector3d& s1, const Vector3
 
 // ── Adding ──
 
-// A new face goes round the faces that lie inside its outline. False: its place is taken.
+// Of what a drawing bounds, the part that has this edge becomes the face. False: there is none.
+static bool TakePartAt(const SymEdge& edge, PlaneDrawing& drawing, FaceDefinition& fdef)
+{
+    for (auto& part : drawing.Faces()) {
+        const auto sides = part.loop.EnumEdges();
+        if (std::find(sides.begin(), sides.end(), edge) == sides.end())
+            continue;
+        fdef.loop = std::move(part.loop);
+        fdef.holes = std::move(part.holes);
+        return true;
+    }
+    return false;
+}
+
+// A new face goes round the faces that lie inside its outline, and along the edges between them.
+// False: its place is taken.
 static bool FitIn(const ContentEdit& cedit, FaceDefinition& fdef)
 {
     const Vector3d& normal = fdef.plane.normal;
+    const SymEdge new_edge{fdef.loop[fdef.loop.Length() - 1], fdef.loop[0]}; // closes the loop
     std::vector<FaceRef> near = cedit.EnumFedefs<FaceDefinition>(fdef.GetBBox());
     std::erase_if(near, [&](const FaceRef& face) { return !LiesInPlane(*face, fdef.plane); });
 
     const PlaneLoops outline = LoopsOf(fdef);
-    PlaneDrawing drawing(normal);
-    drawing.AddLoops(fdef);
+    PlaneDrawing around(normal);
+    around.AddLoops(fdef);
     bool any_inside = false;
     for (const FaceRef& face : near)
         if (auto inside = PointInside(normal, LoopsOf(*face));
             inside && LiesInside(*inside, normal, outline)) {
-            drawing.CutOut(*face);
+            around.CutOut(*face);
             any_inside = true;
         }
-    if (any_inside) {
-        // What a face inside cuts off, or leaves open in itself, isn't closed by the new edge. That
-        // is the closing edge of the loop.
-        const SymEdge new_edge{fdef.loop[fdef.loop.Length() - 1], fdef.loop[0]};
-        const auto parts = drawing.Faces();
-        const auto part = std::find_if(parts.begin(), parts.end(), [&](const auto& part) {
-            const auto sides = part.loop.EnumEdges();
-            return std::find(sides.begin(), sides.end(), new_edge) != sides.end();
-        });
-        if (part == parts.end())
-            return false;
-        fdef.loop = part->loop;
-        fdef.holes = part->holes;
-    }
+    if (any_inside && !TakePartAt(new_edge, around, fdef))
+        return false;
+
+    PlaneDrawing along(normal);
+    along.AddLoops(fdef);
+    const auto edges = along.EdgesInside(cedit.bvh_vertex_tree(), fdef);
+    for (const SymEdge& edge : edges)
+        along.AddBothWays(edge);
+    if (!edges.empty() && !TakePartAt(new_edge, along, fdef))
+        return false;
+
     const auto inside = PointInside(normal, LoopsOf(fdef));
     return inside && std::none_of(near.begin(), near.end(), [&](const FaceRef& face) {
                return LiesInside(*inside, normal, LoopsOf(*face));

@@ -40,34 +40,6 @@ bool AllAreDrawn(const ContentEdit& cedit, const FaceDefinition& face)
     });
 }
 
-// All edges of the face's plane that lie inside it.
-std::vector<SymEdge> EdgesInside(const ContentEdit& cedit, const FaceDefinition& face,
-                                 PlaneDrawing& sides)
-{
-    const PlaneLoops loops = LoopsOf(face);
-    auto lies_inside = [&](const Vector3d& point) {
-        return face.plane.Contains(point) && LiesInside(point, face.plane.normal, loops);
-    };
-    std::vector<SymEdge> edges;
-    const BBox box = face.GetBBox();
-    cedit.bvh_vertex_tree().LocateSelect([&](BVHNodeBase& node) -> std::optional<bool> {
-        if (!node.bbox().Touches(box))
-            return false;
-        if (!node.IsLeaf())
-            return true;
-        const auto& vertex = static_cast<BVHVertex&>(node);
-        const Vector3d position = vertex.Position();
-        if (!sides.HasCorner(position) && !lies_inside(position))
-            return true;
-        for (const Vector3d& other : VertexBVH::EnumOtherPointsOfEdgesFromVertex(vertex))
-            if (face.plane.Contains(other) && !sides.HasEdge({position, other}) &&
-                lies_inside((position + other) / 2))
-                edges.push_back({position, other});
-        return true;
-    });
-    return edges;
-}
-
 } // namespace
 
 FaceSite::FaceSite(ContentEdit& cedit, const FaceDefinition& new_fdef, CSelection* csel1)
@@ -87,7 +59,7 @@ FaceSite::FaceSite(ContentEdit& cedit, const FaceDefinition& new_fdef, CSelectio
     const Vector3d& normal = face->plane.normal;
     PlaneDrawing drawing(normal);
     drawing.AddLoops(*face);
-    const auto inner_edges = EdgesInside(cedit, *face, drawing);
+    const auto inner_edges = drawing.EdgesInside(cedit.bvh_vertex_tree(), *face);
     for (const SymEdge& edge : inner_edges)
         drawing.AddBothWays(edge);
     const auto divided = drawing.Faces();

@@ -96,6 +96,32 @@ bool PlaneDrawing::HasEdge(const SymEdge& edge)
     return TryGetEdge(v1, v2) || TryGetEdge(v2, v1);
 }
 
+std::vector<SymEdge> PlaneDrawing::EdgesInside(const VertexBVH& tree, const FaceDefinition& face)
+{
+    const PlaneLoops loops = LoopsOf(face);
+    auto lies_inside = [&](const Vector3d& point) {
+        return face.plane.Contains(point) && LiesInside(point, face.plane.normal, loops);
+    };
+    std::vector<SymEdge> inside;
+    const BBox box = face.GetBBox();
+    tree.LocateSelect([&](BVHNodeBase& node) -> std::optional<bool> {
+        if (!node.bbox().Touches(box))
+            return false;
+        if (!node.IsLeaf())
+            return true;
+        const auto& vertex = static_cast<BVHVertex&>(node);
+        const Vector3d position = vertex.Position();
+        if (!HasCorner(position) && !lies_inside(position))
+            return true;
+        for (const Vector3d& other : VertexBVH::EnumOtherPointsOfEdgesFromVertex(vertex))
+            if (face.plane.Contains(other) && !HasEdge({position, other}) &&
+                lies_inside((position + other) / 2))
+                inside.push_back({position, other});
+        return true;
+    });
+    return inside;
+}
+
 // ── Its faces ──
 
 std::vector<PlaneDrawing::Face> PlaneDrawing::Faces()

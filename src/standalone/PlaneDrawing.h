@@ -33,6 +33,9 @@ public:
     bool HasCorner(const Vector3d& point) const;
     bool HasEdge(const SymEdge& edge); // in either direction
 
+    // All edges of the plane that lie inside a face whose loops are in here.
+    std::vector<SymEdge> EdgesInside(const VertexBVH& tree, const FaceDefinition& face);
+
     struct Face {
         Loop loop;
         std::vector<Loop> holes;

@@ -107,6 +107,17 @@ TEST_F(Drawing, ALineThatLeadsNowhereLeavesNoHoleWhenItGoes)
     EXPECT_THAT(LooseEdges(), IsEmpty());
 }
 
+TEST_F(Drawing, LinesBetweenHolesDivideTheFaceAroundThem)
+{
+    DrawLoop({At(1, 1), At(2, 1), At(2, 2), At(1, 2)});
+    DrawLoop({At(4, 1), At(5, 1), At(5, 2), At(4, 2)});
+    DrawLine(2, 1, 4, 1);
+    DrawSquare(0, 6);
+    EXPECT_THAT(Areas(), Nearly({1, 1, 34}));
+    DrawLine(2, 2, 4, 2);
+    EXPECT_THAT(Areas(), Nearly({1, 1, 2, 32}));
+}
+
 TEST_F(Drawing, WhatIsLeftOfATriangleInsideStaysAsLines)
 {
     DrawLoop({At(2, 0), At(1, 2), At(3, 2)});
