@@ -7,8 +7,12 @@
 
 namespace engine {
 
-struct TextureStore {
+struct TextureMemory {
     GLuint name = 0;
+    GLuint samples = 0, depth = 0, framebuffer = 0; // of a render texture
+};
+struct TextureStore : TextureMemory {
+    using Memory = TextureMemory;
     GLenum target = GL_TEXTURE_2D;
     int width = 0, height = 0, layers = 0, levels = 1;
     Format format = Format::RGBA32;
@@ -18,7 +22,6 @@ struct TextureStore {
     // the texture before somebody reads it.
     bool is_target = false;
     TargetInfo info;
-    GLuint samples = 0, depth = 0, framebuffer = 0;
     bool drawn = false, must_resolve = false, must_rebuild_mipmaps = false;
 
     // How it was last set up for reading.
@@ -28,7 +31,8 @@ struct TextureStore {
     TextureStore(const TextureStore&) = delete;
     ~TextureStore() { Free(); }
     void Free();
-    void Allocate();     // a render texture's memory
+    void Allocate();     // a render texture's memory, cleared
+    void TakeMemory();   // new one
     void MakeReadable(); // resolves samples, rebuilds mipmaps
     void MarkDrawn()
     {

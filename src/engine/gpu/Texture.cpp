@@ -2,6 +2,8 @@
 
 #include <glm/gtc/packing.hpp>
 
+#include "engine/frame/Frame.h"
+#include "engine/frame/Steps.h"
 #include "engine/gpu/Store.h"
 
 namespace engine {
@@ -121,12 +123,54 @@ Ref<Texture> OnePixel(const char* name, uint8_t value)
 
 // --- the GPU's side ---
 
+namespace {
+
+// The memory of render textures that have gone, for the next ones of the same kind: each cascade of
+// a shadow map and each dialog's picture makes its own, and drivers take long to hand out memory.
+struct Spare {
+    TextureStore::Memory memory;
+    std::array<int, 7> kind;
+    int since; // this frame
+};
+constexpr int FRAMES_KEPT = 10;
+std::vector<Spare>& Spares()
+{
+    static auto* spares = new std::vector<Spare>;
+    return *spares;
+}
+
+std::array<int, 7> KindOf(const TextureStore& store)
+{
+    return {store.width,        store.height,       int(store.format),    store.srgb,
+            store.info.samples, store.info.mipmaps, store.info.depth_bits};
+}
+
+void Release(const TextureStore::Memory& memory)
+{
+    gl::Release(gl::Kind::Texture, memory.name);
+    gl::Release(gl::Kind::Renderbuffer, memory.samples);
+    gl::Release(gl::Kind::Renderbuffer, memory.depth);
+    gl::Release(gl::Kind::Framebuffer, memory.framebuffer);
+}
+
+const bool FORGETS = AddHook(Hook::Begin, [] {
+    std::erase_if(Spares(), [](const Spare& spare) {
+        const bool old = Frame::Number() - spare.since > FRAMES_KEPT;
+        if (old)
+            Release(spare.memory);
+        return old;
+    });
+});
+
+} // namespace
+
 void TextureStore::Free()
 {
-    gl::Release(gl::Kind::Texture, std::exchange(name, 0));
-    gl::Release(gl::Kind::Renderbuffer, std::exchange(samples, 0));
-    gl::Release(gl::Kind::Renderbuffer, std::exchange(depth, 0));
-    gl::Release(gl::Kind::Framebuffer, std::exchange(framebuffer, 0));
+    const Memory memory = std::exchange(static_cast<Memory&>(*this), {});
+    if (is_target && memory.framebuffer)
+        Spares().push_back({memory, KindOf(*this), Frame::Number()});
+    else
+        Release(memory);
     drawn = must_resolve = must_rebuild_mipmaps = false;
     filter = wrap_u = wrap_v = -1;
 }
@@ -136,8 +180,41 @@ void TextureStore::Allocate()
     if (name || !is_target)
         return;
     gl::Use();
-    const PixelFormat pixels = GlFormat(format, srgb);
     levels = info.mipmaps ? LevelCount(width, height) : 1;
+    auto& spares = Spares();
+    auto spare = std::ranges::find(spares, KindOf(*this), &Spare::kind);
+    if (spare == spares.end()) {
+        TakeMemory();
+    } else {
+        static_cast<Memory&>(*this) = spare->memory;
+        spares.erase(spare);
+    }
+
+    // It may hold anything; pictures must not depend on it.
+    GLint before = 0;
+    glGetIntegerv(GL_DRAW_FRAMEBUFFER_BINDING, &before);
+    glBindFramebuffer(GL_DRAW_FRAMEBUFFER, framebuffer);
+    const bool discards = glIsEnabled(GL_RASTERIZER_DISCARD);
+    glDisable(GL_RASTERIZER_DISCARD);
+    glDisable(GL_SCISSOR_TEST);
+    glColorMask(true, true, true, true);
+    glDepthMask(true);
+    const float nothing[4] = {};
+    const float far = gl::FarDepth();
+    glClearBufferfv(GL_COLOR, 0, nothing);
+    if (depth)
+        glClearBufferfv(GL_DEPTH, 0, &far);
+    must_resolve = samples != 0;
+    must_rebuild_mipmaps = info.mipmaps;
+    glBindFramebuffer(GL_DRAW_FRAMEBUFFER, before);
+    if (discards)
+        glEnable(GL_RASTERIZER_DISCARD);
+    gl::Check("making a render texture");
+}
+
+void TextureStore::TakeMemory()
+{
+    const PixelFormat pixels = GlFormat(format, srgb);
     glGenTextures(1, &name);
     glBindTexture(GL_TEXTURE_2D, name);
     glTexStorage2D(GL_TEXTURE_2D, levels, pixels.inside, width, height);
@@ -168,25 +245,7 @@ void TextureStore::Allocate()
                                          height);
         glFramebufferRenderbuffer(GL_DRAW_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, GL_RENDERBUFFER, depth);
     }
-    // New memory holds anything; pictures must not depend on it.
-    const bool discards = glIsEnabled(GL_RASTERIZER_DISCARD);
-    glDisable(GL_RASTERIZER_DISCARD);
-    glDisable(GL_SCISSOR_TEST);
-    glColorMask(true, true, true, true);
-    glDepthMask(true);
-    const float nothing[4] = {};
-    const float far = gl::FarDepth();
-    glClearBufferfv(GL_COLOR, 0, nothing);
-    if (depth)
-        glClearBufferfv(GL_DEPTH, 0, &far);
-    if (samples) {
-        must_resolve = true;
-        MakeReadable();
-    }
     glBindFramebuffer(GL_DRAW_FRAMEBUFFER, before);
-    if (discards)
-        glEnable(GL_RASTERIZER_DISCARD);
-    gl::Check("making a render texture");
 }
 
 void TextureStore::MakeReadable()
