@@ -1,4 +1,5 @@
 #include "engine/NotBuilt.h"
+#include "engine/gpu/ColorBytes.h"
 #include "engine/gpu/Lists.h"
 #include "engine/gpu/Store.h"
 #include "engine/scene/Template.h"
@@ -92,15 +93,11 @@ Renderer::Shape LineRenderer::ShapeFor(const Camera* camera) const
         const Vector3 view = camera->orthographic ? forward : at - eye;
         return Normalized(glm::cross(view, end - start));
     };
-    auto bytes = [](Color color) {
-        auto byte = [](float value) { return uint8_t(glm::clamp(value, 0.0f, 1.0f) * 255 + 0.5f); };
-        return std::array<uint8_t, 4>{byte(color.r), byte(color.g), byte(color.b), byte(color.a)};
-    };
     const Vector3 at_start = across(start) * start_width * 0.5f,
                   at_end = across(end) * end_width * 0.5f;
     const std::vector<Vector3> corners{start - at_start, start + at_start, end + at_end,
                                        end - at_end};
-    const auto first = bytes(start_color), last = bytes(end_color);
+    const auto first = ColorBytes(start_color), last = ColorBytes(end_color);
     if (strip->vertices != corners || strip->colors[0] != first || strip->colors[2] != last) {
         strip->vertices = corners;
         strip->colors = {first, first, last, last};

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/gpu/ColorBytes.h"
 #include "engine/scene/Life.h"
 #include "engine/ui/Text.h"
 
@@ -9,14 +10,6 @@ namespace engine {
 namespace {
 
 const Prop MAIN_TEXTURE{"_MainTex"};
-
-std::array<uint8_t, 4> Bytes(const Color& color)
-{
-    auto byte = [](float value) {
-        return uint8_t(std::nearbyint(std::clamp(value, 0.0f, 1.0f) * 255));
-    };
-    return {byte(color.r), byte(color.g), byte(color.b), byte(color.a)};
-}
 
 Matrix4x4 LocalPlace(const Transform& transform)
 {
@@ -282,7 +275,7 @@ void CanvasPainter::Append(Item& item, const PaintRun& run, Vector2 shift, const
     auto add = [&](const PaintVertex& v) {
         into.vertices.push_back(v.position);
         into.normals.push_back(v.normal);
-        into.colors.push_back(Bytes(v.color));
+        into.colors.push_back(ColorBytes(v.color));
         into.uv.push_back(v.uv);
         return uint32_t(into.vertices.size() - 1);
     };

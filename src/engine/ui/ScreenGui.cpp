@@ -2,6 +2,7 @@
 // again in the next.
 
 #include "engine/frame/Steps.h"
+#include "engine/gpu/ColorBytes.h"
 #include "engine/ui/Controls.h"
 #include "engine/ui/Painting.h"
 #include "engine/ui/TextLayout.h"
@@ -63,10 +64,8 @@ void Show(const Painting& painting)
         for (uint32_t index : run.indices)
             part.indices.push_back(first + index);
         for (const PaintVertex& vertex : run.vertices) {
-            auto byte = [](float v) { return uint8_t(std::clamp(v, 0.0f, 1.0f) * 255 + 0.5f); };
-            const Color& c = vertex.color;
             mesh->vertices.push_back(vertex.position);
-            mesh->colors.push_back({byte(c.r), byte(c.g), byte(c.b), byte(c.a)});
+            mesh->colors.push_back(ColorBytes(vertex.color));
             mesh->uv.push_back(vertex.uv);
         }
         Properties block;

@@ -3,6 +3,7 @@
 #include <map>
 #include <unordered_set>
 
+#include "engine/gpu/ColorBytes.h"
 #include "engine/ui/Painting.h"
 #include "engine/ui/TextLayout.h"
 
@@ -188,11 +189,7 @@ void TextMesh::Build()
         for (const PaintVertex& vertex : run.vertices) {
             into.vertices.push_back(vertex.position);
             into.uv.push_back(vertex.uv);
-            auto byte = [](float v) {
-                return uint8_t(std::nearbyint(std::clamp(v, 0.0f, 1.0f) * 255));
-            };
-            into.colors.push_back({byte(vertex.color.r), byte(vertex.color.g), byte(vertex.color.b),
-                                   byte(vertex.color.a)});
+            into.colors.push_back(ColorBytes(vertex.color));
         }
     }
     into.ComputeBounds();
