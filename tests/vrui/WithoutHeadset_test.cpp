@@ -1,6 +1,7 @@
 #include "core/RunTest.h"
 #include "engine/frame/Frame.h"
 #include "engine/gpu/Window.h"
+#include "engine/ui/Controls.h"
 #include "engine/xr/Xr.h"
 #include "vrui/Controller.h"
 #include "vrui/Pelmora.h"
@@ -66,4 +67,30 @@ TEST_F(WithoutHeadsetTest, KeyboardAndMouseMoveTheView)
     const Vector3 before = Eye().Position();
     hold({.kind = WindowInput::Wheel, .delta = {0, -1}});
     EXPECT_NEAR(glm::distance(Eye().Position(), before), 0.3f, 1e-4f);
+}
+
+TEST_F(WithoutHeadsetTest, TheMouseWorksDialogsInPlaceOfTheView)
+{
+    auto dialog = RectTransform::Create("Dialog", {});
+    dialog->transform.As<RectTransform>()->SetOffsets({-0.5f, -0.5f}, {0.5f, 0.5f});
+    dialog->transform->SetPosition(Eye().Position() + 2.0f * Eye().Forward());
+    dialog->transform->SetRotation(Eye().Rotation());
+    dialog->Add<Canvas>();
+    dialog->Add<Picture>();
+    int clicks = 0;
+    dialog->Add<Button>()->on_click.Add([&] { ++clicks; });
+    Frame::Step(0);
+    const auto camera = Camera::Main();
+    Vector2 pixel = camera->ToPixel(dialog->transform->Position());
+    pixel.y = float(camera->PixelHeight()) - pixel.y;
+    const Quaternion before = Eye().Rotation();
+    for (auto kind : {WindowInput::MouseDown, WindowInput::MouseDrag, WindowInput::MouseUp}) {
+        pixel.x += 5;
+        Window::Feed({.kind = kind, .pixel = pixel});
+        Frame::Step(0.1);
+        Frame::Step(0.1);
+    }
+    EXPECT_EQ(clicks, 1);
+    EXPECT_EQ(Eye().Rotation(), before);
+    DestroyNow(dialog);
 }
