@@ -41,6 +41,13 @@ enum OverlayId {
     OV_RECTANGLE_TWO_STEPS,
     OV_ERASER_TOOL,
     OV_HIDE,
+    OV_CIRCLE_TOOL,
+    OV_POLYGON_TOOL,
+    OV_FREEHAND_TOOL,
+    OV_ARC_TOOL,
+    OV_ARC_END,
+    OV_ARC_MIDDLE,
+    OV_OFFSET_TOOL,
     OV_EMPTY_HAND = 1150,  // a tool without a pointer
     OV_SELECT_TOOL = 1160, // selecting, up to 1199
     OV_SELECT_ADD,

@@ -16,9 +16,11 @@ class DrawingTools : public HandTest {
 protected:
     DrawingTools() { Load(peers::MakeBox()); }
 
-    // As a person sees it who stands there and looks at the place.
+    // As a person sees it who stands there and looks at the place. Only for those who look.
     void Picture(const char* name, const Place& from, const Place& at)
     {
+        if (!std::getenv("PICTURES"))
+            return;
         const Path file = folder.path / "picture.png";
         const double x = at[0] - from[0], y = at[1] - from[1], z = at[2] - from[2];
         const double down = -std::atan2(y, std::hypot(x, z)), round = std::atan2(x, z);
@@ -30,6 +32,20 @@ protected:
                  {"from", {{"position", from}, {"rotation", {down * DEGREES, round * DEGREES, 0}}}}}
                 .dump());
         KeepPicture(DecodeImage(engine::ReadFile(file)).value(), name);
+    }
+
+    // The whole of a tool's work, with a picture of it before the press and one before the release.
+    void DragBefore(const char* name, const Place& from, const Place& to, const Place& eyes)
+    {
+        Tip(from);
+        Frames(10);
+        Picture((std::string(name) + "-hover").c_str(),
+                {from[0] + 0.25, from[1] + 0.25, from[2] - 0.35}, from);
+        Trigger(true);
+        Tip(to);
+        Frames(60);
+        Picture(name, eyes, {(from[0] + to[0]) / 2, (from[1] + to[1]) / 2, (from[2] + to[2]) / 2});
+        Trigger(false);
     }
 
 private:
@@ -57,7 +73,7 @@ TEST_F(DrawingTools, ARectangleIsFourEdgesAndOneStep)
     Take("T_Rectangle");
     Tip({0.005, 0.003, -0.004});
     EXPECT_EQ(Hint(), "rectangle from vertex");
-    Drag({-1.002, 0.004, -2.003});
+    DragBefore("rectangle", {0.005, 0.003, -0.004}, {-1.002, 0.004, -2.003}, {-0.5, 1.7, -3});
     const auto edit = Edit();
     ASSERT_EQ(Commands(edit),
               (std::vector<std::string>{"edit_add_edge", "edit_add_edge", "edit_add_edge",
@@ -76,6 +92,7 @@ TEST_F(DrawingTools, TheEraserTakesAFaceAndTheEdgesOfACorner)
     Take("T_Eraser");
     Tip({0.3, 1.004, 0.5});
     EXPECT_EQ(Hint(), "erase face");
+    Picture("eraser", {0.3, 1.6, -0.1}, {0.3, 1, 0.5});
     Click();
     auto edit = Edit();
     ASSERT_EQ(Commands(edit), (std::vector<std::string>{"edit_pick_face", "edit_delete", "apply"}));
@@ -88,4 +105,91 @@ TEST_F(DrawingTools, TheEraserTakesAFaceAndTheEdgesOfACorner)
     EXPECT_EQ(Commands(Edit()),
               (std::vector<std::string>{"edit_pick_edge", "edit_pick_edge", "edit_pick_edge",
                                         "edit_delete", "apply"}));
+}
+
+TEST_F(DrawingTools, ACircleLiesOnTheFaceWhereItBegins)
+{
+    Take("Circle");
+    Tip({0.502, 1.004, 0.498});
+    EXPECT_EQ(Hint(), "circle from face center");
+    DragBefore("circle", {0.502, 1.004, 0.498}, {0.803, 1.004, 0.502}, {0.6, 1.7, -0.3});
+    const auto edit = Edit();
+    ASSERT_EQ(Commands(edit), (std::vector<std::string>{"edit_circle", "apply"}));
+    constexpr double R = 11.811024;
+    ExpectPoint(edit[0]["delta"], {R, 0, 0, 0, 0, R, 0, 0, 0, 0, R, 0, L / 2, L / 2, L, 1});
+    EXPECT_EQ(edit[0]["numsegs"], 24);
+    EXPECT_EQ(edit[0]["smooth"], 1);
+    EXPECT_EQ(edit[1]["op_name"], "Circle");
+}
+
+TEST_F(DrawingTools, AFreehandLineStaysOnTheFaceWhereItBegins)
+{
+    Take("T_FreeHand");
+    Tip({0.3, 1.004, 0.3});
+    EXPECT_EQ(Hint(), "draw freehand from face");
+    DragBefore("freehand", {0.3, 1.004, 0.3}, {0.6, 1.2, 0.4}, {0.6, 1.7, -0.3});
+    const auto edit = Edit();
+    ASSERT_EQ(Commands(edit), (std::vector<std::string>{"edit_add_curve", "apply"}));
+    const std::vector<double> points = edit[0]["v_list"];
+    ASSERT_GE(points.size(), 6u);
+    for (size_t height = 2; height < points.size(); height += 3)
+        EXPECT_NEAR(points[height], L, 1e-6);
+    EXPECT_NEAR(points[points.size() - 3], 0.6 * L, 1e-3);
+    EXPECT_EQ(edit[1]["op_name"], "Freehand curve");
+}
+
+TEST_F(DrawingTools, AnArcGetsItsBulgeAfterItsEnd)
+{
+    Take("T_PencilArc");
+    Tip({0.005, 0.003, -0.004});
+    EXPECT_EQ(Hint(), "arc from vertex");
+    Drag({-1.003, 0.004, 0.002});
+    Tip({-0.498, 0.003, -0.2});
+    EXPECT_TRUE(Hint().starts_with("bulge"));
+    Picture("arc", {-0.5, 1.2, -1}, {-0.5, 0, -0.1});
+    Click();
+    const auto edit = Edit();
+    ASSERT_EQ(Commands(edit), (std::vector<std::string>{"edit_arc", "apply"}));
+    ExpectPoint(edit[0]["center"], {-L / 2, 20.669291338582677, 0});
+    ExpectPoint(edit[0]["xaxis"], {0, -L, 0});
+    ExpectPoint(edit[0]["normal"], {0, 0, L});
+    EXPECT_NEAR(edit[0]["radius"].get<double>(), 28.543307, 1e-6);
+    EXPECT_NEAR(edit[0]["start_angle"].get<double>(), -0.761013, 1e-6);
+    EXPECT_NEAR(edit[0]["end_angle"].get<double>(), 0.761013, 1e-6);
+    EXPECT_EQ(edit[0]["numsegs"], 12);
+    EXPECT_EQ(edit[1]["op_name"], "Arc");
+}
+
+TEST_F(DrawingTools, AnOffsetCopiesTheBorderOfAFace)
+{
+    Take("T_Offset");
+    Tip({0.3, 1.004, 0.052});
+    EXPECT_EQ(Hint(), "offset");
+    DragBefore("offset", {0.3, 1.004, 0.052}, {0.303, 1.004, 0.103}, {0.4, 1.7, -0.4});
+    const auto edit = Edit();
+    ASSERT_EQ(Commands(edit),
+              (std::vector<std::string>{"edit_add_edge", "edit_add_edge", "edit_add_edge",
+                                        "edit_add_edge", "apply"}));
+    ExpectPoint(edit[0]["v1"], {3.9370078740157481, 35.433070866141733, L});
+    ExpectPoint(edit[0]["v2"], {3.9370078740157481, 3.9370078740157481, L});
+    EXPECT_EQ(edit[4]["op_name"], "Offset");
+}
+
+TEST_F(DrawingTools, TheOtherHandLocksASideOfTheRectangle)
+{
+    Take("T_Rectangle");
+    Tip({0.005, 0.003, -0.004});
+    Trigger(true);
+    Tip({-1.002, 0.004, -2.003});
+    Frames(60);
+    Tip({-0.9, 0.004, -2.003}, LEFT);
+    EXPECT_EQ(Hint(LEFT), "lock side");
+    Click(LEFT);
+    Tip({-0.7, 0.004, -1.503});
+    EXPECT_EQ(Hint(LEFT), "remove lock");
+    Picture("rectangle-locked", {-0.5, 1.7, -3}, {-0.5, 0, -1});
+    Trigger(false);
+    const auto edit = Edit();
+    ASSERT_EQ(edit.size(), 5u);
+    ExpectPoint(edit[1]["v2"], {-L, -1.5 * L, 0});
 }

@@ -61,7 +61,7 @@ protected:
         Hand({{"secondary", false}}, hand);
         Frames(5);
     }
-    // Opens the toolbox round the hand, goes to the icon with that tool, and lets go there.
+    // Opens the toolbox round the hand, goes to the icon with that tool or name, and lets go there.
     void Take(const std::string& tool, const char* hand = RIGHT)
     {
         const Place from{0.3, 1.3, 0.4};
@@ -70,9 +70,11 @@ protected:
         Frames(5);
         std::optional<Place> to;
         InTree(R"({"do":"tree","root":"ToolSelectionUI"})", [&](const engine::JsonValue& icon) {
-            for (const auto& component : icon.At("components").List())
-                if (component.At("type").Text() == tool)
+            for (const auto& component : icon.At("components").List()) {
+                const std::string& type = component.At("type").Text();
+                if (type == tool || (type == "GrayTool" && icon.At("name").Text() == tool))
                     to = PlaceOf(icon);
+            }
         });
         ASSERT_TRUE(to) << "no icon has " << tool;
         constexpr int STEPS = 40; // fast hands get further

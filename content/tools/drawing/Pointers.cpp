@@ -36,6 +36,19 @@ void AddRod(Solids& solids, Vector2 from, Vector2 to)
                     ring(to, THICKNESS), ring(to, THICKNESS), ring(to, 0)});
 }
 
+Ref<Transform> AddWires(SceneObject& root, const std::vector<pointers::Wire>& wires,
+                        const char* material)
+{
+    Solids solids;
+    for (const pointers::Wire& wire : wires)
+        for (size_t i = 1; i < wire.size(); ++i)
+            AddRod(solids, wire[i - 1], wire[i]);
+    auto sign = SceneObject::Create("Sign", root.transform);
+    sign->Add<MeshHolder>()->mesh = solids.Finish("Sign");
+    sign->Add<MeshRenderer>()->materials = {Resource<Material>(material)};
+    return sign->transform;
+}
+
 } // namespace
 
 pointers::Wire pointers::Polygon(int corners, float radius, float first_angle)
@@ -78,17 +91,16 @@ void pointers::AddTurned(SceneObject& parent, const char* name, const std::vecto
     part->Add<MeshRenderer>()->materials = {Resource<Material>(material)};
 }
 
+void pointers::AddFlat(SceneObject& root, const std::vector<Wire>& wires, const char* material)
+{
+    AddWires(root, wires, material);
+}
+
 void pointers::AddSign(SceneObject& root, const std::vector<Wire>& wires, const char* material)
 {
     AddTurned(root, "Tip", TIP, "Pointers/Black", TOWARDS_HAND);
     AddTurned(root, "Stem", STEM, material, TOWARDS_HAND);
-    Solids solids;
-    for (const Wire& wire : wires)
-        for (size_t i = 1; i < wire.size(); ++i)
-            AddRod(solids, wire[i - 1], wire[i]);
-    auto sign = SceneObject::Create("Sign", root.transform);
-    sign->transform->SetLocalPosition(Euler(TOWARDS_HAND) * Vector3(0, MIDDLE, 0));
-    sign->transform->SetLocalRotation(Euler(TOWARDS_HAND));
-    sign->Add<MeshHolder>()->mesh = solids.Finish("Sign");
-    sign->Add<MeshRenderer>()->materials = {Resource<Material>(material)};
+    const Ref<Transform> sign = AddWires(root, wires, material);
+    sign->SetLocalPosition(Euler(TOWARDS_HAND) * Vector3(0, MIDDLE, 0));
+    sign->SetLocalRotation(Euler(TOWARDS_HAND));
 }

@@ -18,6 +18,9 @@ Wire Rectangle(float half_width, float half_height);
 Wire Arc(engine::Vector2 middle, float radius, float from, float to); // degrees
 Wire Turned(Wire wire, float angle);                                  // degrees
 
+// Lying in the plane across +Z, round the point.
+void AddFlat(engine::SceneObject& root, const std::vector<Wire>& wires, const char* material);
+// Standing above the point.
 void AddSign(engine::SceneObject& root, const std::vector<Wire>& wires, const char* material);
 
 // Turned around Y from an outline of (radius, height).

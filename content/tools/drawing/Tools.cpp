@@ -4,8 +4,12 @@
 #include "content/tools/drawing/Pointers.h"
 #include "content/tools/framework/Toolbox.h"
 #include "engine/scene/Template.h"
+#include "tools/drawing/T_Circle.h"
 #include "tools/drawing/T_Eraser.h"
+#include "tools/drawing/T_FreeHand.h"
+#include "tools/drawing/T_Offset.h"
 #include "tools/drawing/T_Pencil.h"
+#include "tools/drawing/T_PencilArc.h"
 #include "tools/drawing/T_PushPull.h"
 #include "tools/drawing/T_Rectangle.h"
 
@@ -57,6 +61,18 @@ void AddRubber(SceneObject& root)
     add("Pointers/Steel", {0.0185f, 0.02f, 0.0115f}, 0.02f);
 }
 
+const Wire BOW = Arc({0, -0.006f}, REACH, 0, 180);
+const std::vector<Wire> ARC_SIGN{BOW};
+const std::vector<Wire> BULGE_SIGN{BOW, {{0, -0.006f}, {0, 0.007f}}};
+
+// One half circle downwards, the next upwards.
+const Wire WAVE = [] {
+    Wire wave = Arc({-0.0065f, 0}, 0.0065f, 180, 0);
+    const Wire rest = Arc({0.0065f, 0}, 0.0065f, 180, 360);
+    wave.insert(wave.end(), rest.begin() + 1, rest.end());
+    return wave;
+}();
+
 // As small pictures in undo buttons.
 const Wire UPPER_LID = Arc({0, -0.008f}, 0.0153f, 32, 148);
 const Wire LOWER_LID = Turned(UPPER_LID, 180);
@@ -80,6 +96,16 @@ POINTER("Tools/Rectangle Pointer", OV_RECTANGLE_TOOL,
         AddSign(root, {Rectangle(WIDE, LOW)}, "Pointers/Orange"))
 POINTER("Tools/Rectangle Pointer Two Steps", OV_RECTANGLE_TWO_STEPS,
         AddSign(root, {Turned(Rectangle(WIDE, LOW), 30)}, "Pointers/Orange"))
+POINTER("Tools/Circle Pointer", OV_CIRCLE_TOOL,
+        AddFlat(root, {Polygon(32, REACH)}, "Pointers/Orange"))
+POINTER("Tools/Polygon Pointer", OV_POLYGON_TOOL,
+        AddFlat(root, {Polygon(6, REACH)}, "Pointers/Orange"))
+POINTER("Tools/Arc Pointer", OV_ARC_TOOL, AddSign(root, ARC_SIGN, "Pointers/Orange"))
+POINTER("Tools/Arc Pointer End", OV_ARC_END, AddSign(root, ARC_SIGN, "Pointers/Green"))
+POINTER("Tools/Arc Pointer Bulge", OV_ARC_MIDDLE, AddSign(root, BULGE_SIGN, "Pointers/Green"))
+POINTER("Tools/Offset Pointer", OV_OFFSET_TOOL,
+        AddFlat(root, {Rectangle(WIDE, WIDE), Rectangle(WIDE / 2, WIDE / 2)}, "Pointers/Orange"))
+POINTER("Tools/Freehand Pointer", OV_FREEHAND_TOOL, AddSign(root, {WAVE}, "Pointers/Orange"))
 POINTER("Tools/Eraser Pointer", OV_ERASER_TOOL, AddRubber(root))
 POINTER("Tools/Hide", OV_HIDE, AddSign(root, CLOSED_EYE, "Pointers/Steel"))
 ENGINE_TEMPLATE("Tools/Unhide All",
@@ -87,6 +113,21 @@ ENGINE_TEMPLATE("Tools/Unhide All",
 
 ENGINE_MATERIAL("Drawing/Rubber", "Lit", [](Material& m) {
     m.Set("_Color", Color{0.95f, 0.45f, 0.5f, 1});
+})
+ENGINE_MATERIAL("Drawing/New line", "OverlayLine", [](Material& m) {
+    m.Set("_Color", Color{0.95f, 0.42f, 0.05f, 1});
+})
+ENGINE_MATERIAL("Drawing/Guide", "OverlayLine", [](Material& m) {
+    m.Set("_Color", Color{0.5f, 0.5f, 0.5f, 1});
+})
+ENGINE_MATERIAL("Drawing/Distance", "OverlayLine", [](Material& m) {
+    m.Set("_Color", Color{0.25f, 0.25f, 0.28f, 1});
+})
+ENGINE_MATERIAL("Drawing/Tangent", "OverlayLine", [](Material& m) {
+    m.Set("_Color", Color{0, 0.68f, 0.75f, 1});
+})
+ENGINE_MATERIAL("Drawing/Tangent face", "UnlitTransparent", [](Material& m) {
+    m.Set("_Color", Color{0, 0.68f, 0.75f, 0.35f});
 })
 ENGINE_MATERIAL("Drawing/Locked side", "OverlayLine", [](Material& m) {
     m.Set("_Color", Color{0.85f, 0.1f, 0.55f, 1});
@@ -116,6 +157,50 @@ static const bool RECTANGLE = AddTool("Rectangle", [](GrayTool& icon) {
     auto tool = icon.object->Add<T_Rectangle>();
     tool->newLockedEdgeMat = Resource<Material>("Drawing/Locked side");
     tool->rectangleTwoSteps = Resource<O_Pointer>("Tools/Rectangle Pointer Two Steps");
+});
+struct Shape {
+    const char *hint, *undo_step, *pointer;
+    bool smoothed;
+    int sides;
+};
+static std::function<void(GrayTool&)> Circle(const Shape& shape)
+{
+    return [shape](GrayTool& icon) {
+        icon.toolPrefab = Resource<O_Pointer>(shape.pointer);
+        auto tool = icon.object->Add<T_Circle>();
+        tool->newEdgeMat = Resource<Material>("Pointers/Orange");
+        tool->hintName = shape.hint;
+        tool->operationName = shape.undo_step;
+        tool->smoothed = shape.smoothed;
+        tool->nsides = shape.sides;
+    };
+}
+static const bool CIRCLE =
+    AddTool("Circle", Circle({"circle", "Circle", "Tools/Circle Pointer", true, 24}));
+static const bool POLYGON =
+    AddTool("Polygon", Circle({"polygon", "Polygon", "Tools/Polygon Pointer", false, 6}));
+static const bool ARC = AddTool("Pencil Arc", [](GrayTool& icon) {
+    icon.toolPrefab = Resource<O_Pointer>("Tools/Arc Pointer");
+    auto tool = icon.object->Add<T_PencilArc>();
+    tool->newArcMat = Resource<Material>("Drawing/New line");
+    tool->newArcTangentMat = Resource<Material>("Drawing/Tangent");
+    tool->tangentEdgeMat = Resource<Material>("Drawing/Tangent");
+    tool->tangentFaceMat = Resource<Material>("Drawing/Tangent face");
+    tool->middleLineMat = Resource<Material>("Drawing/Guide");
+    tool->pencilArcStart = icon.toolPrefab;
+    tool->pencilArcEnd = Resource<O_Pointer>("Tools/Arc Pointer End");
+    tool->pencilArcMiddle = Resource<O_Pointer>("Tools/Arc Pointer Bulge");
+});
+static const bool OFFSET = AddTool("Offset", [](GrayTool& icon) {
+    icon.toolPrefab = Resource<O_Pointer>("Tools/Offset Pointer");
+    auto tool = icon.object->Add<T_Offset>();
+    tool->newSegmentMat = Resource<Material>("Drawing/New line");
+    tool->lineToEdgeMat = Resource<Material>("Drawing/Distance");
+    tool->lineToLineMat = Resource<Material>("Drawing/Guide");
+});
+static const bool FREE_HAND = AddTool("Free Hand", [](GrayTool& icon) {
+    icon.toolPrefab = Resource<O_Pointer>("Tools/Freehand Pointer");
+    icon.object->Add<T_FreeHand>()->newCurveMat = Resource<Material>("Drawing/New line");
 });
 static const bool ERASER = AddTool("Eraser", [](GrayTool& icon) {
     icon.toolPrefab = Resource<O_Pointer>("Tools/Eraser Pointer");

@@ -48,3 +48,16 @@ RecordList DrawingTool::NewEdges(const NativeTransform& nat, std::span<const Vec
         add(line.back(), line.front());
     return edges;
 }
+
+std::pair<Ref<Material>, Ref<Material>> DrawingTool::EdgeMaterials(const Vector3d& side,
+                                                                   const Vector3d& other)
+{
+    const auto [a, a_axes] = AlignmentOfEdge(side);
+    const auto [b, b_axes] = AlignmentOfEdge(other);
+    auto material = [](int code) {
+        return Selection::GetMaterial(Selection::COLOR_FOR_ALIGNMENT.at(size_t(code)));
+    };
+    if (a_axes == 1 && b_axes == 1 && a != b)
+        return {material((a | b) ^ 7), material(a | b)};
+    return {material(a), material(b)};
+}

@@ -36,5 +36,9 @@ protected:
     // One record for each piece of the line.
     static RecordList NewEdges(const NativeTransform& nat, std::span<const Vector3d> line,
                                bool closed = false);
+    // For the sides of a rectangle and for those across: the colour of the axis at right angles to
+    // both, since a rectangle is known by its plane.
+    static std::pair<engine::Ref<engine::Material>, engine::Ref<engine::Material>>
+    EdgeMaterials(const Vector3d& side, const Vector3d& other);
 };
 BOOST_DESCRIBE_STRUCT(DrawingTool::KAddEdge, (KBase), (cmd, v1, v2, signal))

@@ -19,19 +19,6 @@ Vector3d Across(const Vector3d& along)
         .normalized();
 }
 
-// The colours of the axes across the sides, since a rectangle is known by its plane.
-std::pair<Ref<Material>, Ref<Material>> EdgeMaterials(const Vector3d& length, const Vector3d& width)
-{
-    const auto [a, a_axes] = OverlayDrawing::AlignmentOfEdge(length);
-    const auto [b, b_axes] = OverlayDrawing::AlignmentOfEdge(width);
-    auto material = [](int code) {
-        return Selection::GetMaterial(Selection::COLOR_FOR_ALIGNMENT.at(size_t(code)));
-    };
-    if (a_axes == 1 && b_axes == 1 && a != b)
-        return {material((a | b) ^ 7), material(a | b)};
-    return {material(a), material(b)};
-}
-
 } // namespace
 
 void T_Rectangle::InitializeTool()
