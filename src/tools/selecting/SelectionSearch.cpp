@@ -118,22 +118,31 @@ bool BoxIsInsidePolygon(const FaceGeometry& face, const SelectionBox& box)
     return false;
 }
 
-// Of groups that were found somewhere below the opened one: its own children on the way there.
-PickedItems::GroupSet ChildrenOnTheWay(const PickedItems::GroupSet& found,
-                                       const GroupGeometry& opened)
-{
-    PickedItems::GroupSet children;
-    for (auto group : found)
-        while (group) {
+// Of groups that are found somewhere below the opened one: its own children on the way there. Each
+// group is looked at once, however many faces it has.
+class ChildrenOnTheWay {
+public:
+    explicit ChildrenOnTheWay(const GroupGeometry& opened) : opened(opened) {}
+    bool Has(const GroupGeometry& group) // then nothing in it can add more
+    {
+        return &group == last || (seen.contains(&group) && (last = &group));
+    }
+    void Add(std::shared_ptr<GroupGeometry> group)
+    {
+        while (group && seen.insert(group.get()).second) {
             auto parent = group->Parent();
-            if (parent.get() == &opened) {
+            if (parent.get() == &opened)
                 children.insert(group);
-                break;
-            }
-            group = parent;
+            group = parent.get() == &opened ? nullptr : parent;
         }
-    return children;
-}
+    }
+    PickedItems::GroupSet children;
+
+private:
+    const GroupGeometry& opened;
+    std::unordered_set<const GroupGeometry*> seen; // under the access they stay
+    const GroupGeometry* last = nullptr;           // neighbours are often of one group
+};
 
 } // namespace
 
@@ -192,6 +201,8 @@ PickedItems SelectionSearch::SelectByTouch(const Geometry::BVHAccess& access,
                                            const SelectionBox& box)
 {
     PickedItems found;
+    const auto opened = access.read_access.CurrentGroup();
+    ChildrenOnTheWay groups(*opened);
     const BBox around = box.AroundIt();
     std::vector<Corner> corners;
     access.LocateSelect([&](BVHNodeBase& node) -> std::optional<bool> {
@@ -199,7 +210,7 @@ PickedItems SelectionSearch::SelectByTouch(const Geometry::BVHAccess& access,
             return node.bbox().Touches(around);
         AbstractGeometry& geometry = AsGeometry(node);
         const auto& group = geometry.group_geom;
-        if (geometry.IsHidden() || !group->is_active_rec() || found.groups.contains(group))
+        if (groups.Has(*group) || geometry.IsHidden() || !group->is_active_rec())
             return false;
         const bool in_opened_group = group->is_active_self();
         const Placing place(*group, box.axes);
@@ -222,10 +233,10 @@ PickedItems SelectionSearch::SelectByTouch(const Geometry::BVHAccess& access,
                 found.faces.insert(face.fdef);
         }
         if (touched && !in_opened_group)
-            found.groups.insert(group);
+            groups.Add(group);
         return false;
     });
-    found.groups = ChildrenOnTheWay(found.groups, *access.read_access.CurrentGroup());
+    found.groups = std::move(groups.children);
     return found;
 }
 
@@ -233,17 +244,19 @@ PickedItems SelectionSearch::SelectByBubble(const Geometry::BVHAccess& access, V
                                             float radius)
 {
     PickedItems found;
+    const auto opened = access.read_access.CurrentGroup();
+    ChildrenOnTheWay groups(*opened);
     const float radius2 = radius * radius;
     access.LocateSelect([&](BVHNodeBase& node) -> std::optional<bool> {
         if (!node.IsLeaf())
             return node.bbox().SqrDistance(center) < radius2;
         AbstractGeometry& geometry = AsGeometry(node);
         const auto& group = geometry.group_geom;
-        if (geometry.IsHidden() || !group->is_active_rec() || found.groups.contains(group) ||
+        if (groups.Has(*group) || geometry.IsHidden() || !group->is_active_rec() ||
             geometry.SqrDistanceToPoint(center) >= radius2)
             return false;
         if (!group->is_active_self()) {
-            found.groups.insert(group);
+            groups.Add(group);
             return false;
         }
         const FaceEdgeDefinition& definition = geometry.Definition();
@@ -259,6 +272,6 @@ PickedItems SelectionSearch::SelectByBubble(const Geometry::BVHAccess& access, V
             false);
         return false;
     });
-    found.groups = ChildrenOnTheWay(found.groups, *access.read_access.CurrentGroup());
+    found.groups = std::move(groups.children);
     return found;
 }

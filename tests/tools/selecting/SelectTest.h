@@ -73,11 +73,12 @@ protected:
         };
         const auto before = first();
         peer.SendModel(model, {}, {}, true);
-        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10);
+        peer.Flush();
+        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(60);
         do {
             ASSERT_LT(std::chrono::steady_clock::now(), end);
-            std::this_thread::sleep_for(std::chrono::milliseconds(1));
-            engine::Frame::Step(1e-4);
+            ASSERT_TRUE(engine::inner::WaitUntilIdle(60));
+            engine::Frame::Step(0.005); // records are taken every few frames
             Pelmora::_OnNewPosesApplied();
         } while (Hub().model_is_updating != false || first() == before);
     }

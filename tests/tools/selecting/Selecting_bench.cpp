@@ -2,6 +2,7 @@
 
 #include <benchmark/benchmark.h>
 
+#include "engine/scene/Template.h"
 #include "tools/selecting/PickedItems.h"
 #include "tools/selecting/T_Select.h"
 #include "tools/snapping/BenchModel.h"
@@ -73,9 +74,12 @@ static void FrameOfABoxAtRest(benchmark::State& state) // with so many faces sel
         for (const auto& face : faces)
             Selection::Current().AddToSelection(face);
         BoxSelection box(TrAxes(), {-3, -3, -3});
+        const BoxSelection::Looks looks{Resource<Material>("Selecting/Whole Box"),
+                                        Resource<Material>("Selecting/Touching Box"),
+                                        Resource<O_PointerWithColor>("Selecting/Box Start")};
         auto frame = [&] {
             OverlayDrawing::BeginDrawing();
-            box.Drag(EBoxSelectMode::ByTouch, *Controller::GetController(1), {}, {});
+            box.Drag(EBoxSelectMode::ByTouch, *Controller::GetController(1), {}, looks);
             OverlayDrawing::EndDrawing();
             SnappingTool::UpdateSelectionDisplay(Selection::SELECTION_COLOR);
         };
