@@ -3,6 +3,7 @@
 #include "engine/scene/Template.h"
 #include "link/ExecuteOp.h"
 #include "link/InboundCommands.h"
+#include "tools/selecting/T_Select.h"
 
 using namespace engine;
 
@@ -134,6 +135,8 @@ bool T_Pencil::RunsAlongAnEdge() const
 
 std::vector<PopupMenuItem> T_Pencil::ToolMenuCommands(Controller& ctrl)
 {
-    return {LockMenuItem(true),
-            DistanceMenuItem("set length...", ctrl, line ? &line->length : nullptr)};
+    auto lines = T_Select::GetSelectedEdgeOptions(true);
+    lines.push_back(LockMenuItem(true));
+    lines.push_back(DistanceMenuItem("set length...", ctrl, line ? &line->length : nullptr));
+    return lines;
 }
