@@ -278,6 +278,34 @@ TEST_F(Selecting, AndUndoingSeveralSteps)
     EXPECT_EQ(Record("undo_history"), (Json{{"cmd", "undo_history"}, {"delta", -2}}));
 }
 
+TEST_F(Selecting, LeavesNothingOfAToolboxWithManySteps)
+{
+    Load(peers::MakeBox());
+    Json update = peers::MakeBox().AsUpdate().front().record;
+    update["id_list"] = Json::array();
+    update["history"] = Json::array();
+    for (int i = 0; i < 105; ++i)
+        update["history"].push_back(i % 2 ? "Line" : "Explode");
+    update["undone_ops"] = 5;
+    peer.Send({update, {}});
+    peer.Send({{{"cmd", "updatecomplete"}}, {}});
+    peer.Flush();
+    Frames(60);
+    Tip({0, 1.3, 0.45});
+    auto after = [&](int times) {
+        for (int i = 0; i < times; ++i) {
+            Hand({{"primary", true}});
+            Frames(2);
+            Hand({{"primary", false}});
+            Frames(2);
+        }
+        Frames(10);
+        return Live();
+    };
+    const auto few = after(10);
+    EXPECT_EQ(after(100), few);
+}
+
 TEST_F(Selecting, AndSavingOnTheDesktop)
 {
     Load(peers::MakeBox());

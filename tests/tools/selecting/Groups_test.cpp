@@ -158,6 +158,24 @@ TEST_F(Groups, CloseHereFirstAndThenOnTheDesktop)
     EXPECT_TRUE(Told().empty()) << "nothing is open on the desktop";
 }
 
+TEST_F(Groups, SquashedFlatCannotBeOpenedHere)
+{
+    peers::ModelWriter writer;
+    writer.clear_values = {0, 0, 1, NetworkConn::ESF_EDIT_NATIVE_GROUP};
+    auto& top = writer.AddDefinition("top").content;
+    auto& inner = writer.AddDefinition("inner");
+    AddCube(inner.content);
+    peers::Placement flat = peers::Placement::At({2, 0, 0});
+    flat.m[10] = 0;
+    top.AddGroup(inner.id, flat);
+    Load(writer.Finish());
+    T_Select::ActionOpenCloseGroup(Child(), 0, false, true);
+    ASSERT_TRUE(FramesUntil([&] { return !person.boxes.empty(); }));
+    EXPECT_EQ(person.boxes[0].title, "Cannot open");
+    EXPECT_TRUE(Root().geometry->CurrentGroupIsTopLevel());
+    EXPECT_TRUE(Told().empty());
+}
+
 // ── The menu, and what its lines send ──
 
 namespace {
