@@ -1,0 +1,104 @@
+#include "tools/drawing/T_Eraser.h"
+
+#include "core/Offered.h"
+#include "tools/drawing/DrawingTest.h"
+
+using namespace engine;
+using peers::Json;
+
+namespace {
+
+class EraserTest : public DrawingTest<T_Eraser> {
+protected:
+    void Prepare(T_Eraser& eraser) override { eraser.hidePointer = selection().tinySpherePrefab; }
+    std::string Commands()
+    {
+        std::string commands;
+        for (const Json& record : Edit(60)) {
+            commands += record["cmd"].get<std::string>() + " ";
+            if (record.contains("id"))
+                commands += std::to_string(record["id"].get<int>()) + " ";
+        }
+        return commands;
+    }
+};
+
+// Remembers what the eraser asks of it.
+struct Notes : IErasableNotes {
+    struct Strokes : Erasure {
+        std::string& done;
+        explicit Strokes(std::string& done) : done(done) {}
+        void HandleDrag(Controller&) override { done = "rubbed"; }
+        void Accept() override { done += " gone"; }
+        void Cancel() override { done += " back"; }
+    };
+    std::string done;
+    std::optional<Label> label;
+
+    Notes() { Offer<IErasableNotes>(this); }
+    ~Notes() override { TakeBack<IErasableNotes>(this); }
+    std::optional<Vector3d> HoverOverNodeLine(const Vector3d& position, double) const override
+    {
+        return position;
+    }
+    std::unique_ptr<Erasure> StartErasing() override { return std::make_unique<Strokes>(done); }
+    std::optional<Label> PickTextEntity(Vector3) const override { return label; }
+    void HighlightForErase(const Label&) override {}
+    void Erase(const Label&) override { done = "label gone"; }
+};
+
+} // namespace
+
+TEST_F(EraserTest, AnUpdateDuringASweepLeavesOnlyWhatWasTouchedSince)
+{
+    Load(peers::MakeBox());
+    Hold({0.3, 1.004, 0.5});
+    Trigger(true);
+    SettledFrames(3);
+    ASSERT_EQ(selection().currently_selected.Count(), 1);
+
+    const auto before = selection().currently_selected.Version();
+    peer.SendModel(peers::MakeBox(), {}, {}, true);
+    ASSERT_TRUE(FramesUntil([&] { return selection().currently_selected.Version() != before; }));
+    peer.Send({{{"cmd", "selection"}, {"id", 0}, {"id_list", {21}}, {"v", Json::array()}}, {}});
+    Hold({0.5, 2, 0.5}, 30); // nothing is there
+    Hold({0.7, 1.004, 0.5});
+    Trigger(false);
+    EXPECT_EQ(Commands(),
+              "edit_pick_face 21 edit_save_old_selection edit_pick_face 22 edit_delete apply ");
+}
+
+TEST_F(EraserTest, ALockedGroupStaysAndSoDoesTheSelection)
+{
+    Load(BoxWithGroup(true));
+    selection().AddToSelection({0, 0, 0}, {1, 0, 0});
+    Hold({3, 2.004, 1});
+    Trigger(true);
+    SettledFrames(3);
+    Trigger(false);
+    EXPECT_EQ(Commands(), "");
+    ASSERT_EQ(selection().currently_selected.Count(), 1);
+    EXPECT_TRUE(
+        std::dynamic_pointer_cast<Selection::SelectAlongEdge>(selection().currently_selected[0]));
+}
+
+TEST_F(EraserTest, StrokesAreRubbedOutAndLabelsGoAtOnce)
+{
+    Load(peers::MakeBox());
+    Notes notes;
+    Hold({0.5, 2, 0.5}, 5);
+    EXPECT_EQ(Hint(), "erase note");
+    Trigger(true);
+    SettledFrames(3);
+    Trigger(false);
+    SettledFrames(2);
+    EXPECT_EQ(notes.done, "rubbed gone");
+
+    notes.label = {.group = Root().geometry->WaitReadAccess()->CurrentGroup()};
+    SettledFrames(2);
+    EXPECT_EQ(Hint(), "remove text");
+    Trigger(true);
+    SettledFrames(2);
+    EXPECT_EQ(notes.done, "label gone");
+    EXPECT_FALSE(InUse());
+}
