@@ -58,6 +58,14 @@ void ComponentDefinition::Th_SetExternalCDefBounds(const std::vector<Vector3d>& 
     d_external_cdef_bounds = bounds_estimate;
 }
 
+// ── Frames ──
+
+NativeFrame ComponentDefinition::ContentFrame() const
+{
+    const auto native = native_transform;
+    return native ? NativeFrame{native->transform, native->inverse} : NativeFrame();
+}
+
 const ComponentDefinition::NativeCache::Placements&
 ComponentDefinition::NativeCache::PlacementsOf(const ComponentDefinition& cdef,
                                                const Geometry& geometry)
@@ -66,7 +74,7 @@ ComponentDefinition::NativeCache::PlacementsOf(const ComponentDefinition& cdef,
         cache.emplace();
         for (auto& parent : geometry.Th_EnumAllComponentDefinitions())
             for (auto& [id, gdef] : parent->subgroups())
-                (*cache)[gdef->cdef.get()].push_back(gdef);
+                (*cache)[gdef->cdef.get()].push_back({gdef, parent});
     }
     return (*cache)[&cdef];
 }
@@ -75,41 +83,78 @@ void ComponentDefinition::Th_NativeTransformCDef(const std::shared_ptr<GroupGeom
                                                  const std::optional<Matrix4x4d>& transform_open,
                                                  NativeCache& nc)
 {
-    Matrix4x4d step, step_inverse;
+    if (!transform_open && !native_transform)
+        return;
+    const NativeFrame from = ContentFrame();
     if (transform_open) {
-        step = *transform_open;
-        step_inverse = Matrix4x4d::Inverse(step);
-        const NativeTransform before = native_transform ? *native_transform : NativeTransform();
         auto opened = std::make_shared<NativeTransform>();
         opened->owner = owner_ggeom;
-        opened->Update(step * before.transform, before.inverse * step_inverse);
+        opened->Update(*transform_open * from.transform,
+                       from.inverse * Matrix4x4d::Inverse(*transform_open));
         native_transform = std::move(opened);
     } else {
-        if (!native_transform)
-            return;
-        step = native_transform->inverse;
-        step_inverse = native_transform->transform;
         native_transform.reset();
     }
+    const NativeFrame to = ContentFrame();
 
-    const bool reverse = step.NegativeDet();
     for (auto& fedef : FacesEdges())
-        fedef->TransformFaceEdge(step, step_inverse, reverse);
+        drawn_places.Move(fedef, from, to);
     for (auto& tdef : text_definitions)
-        tdef->TransformText(step);
-    for (auto& [id, gdef] : _subgroups)
-        gdef->TransformGroup(step, step_inverse);
+        drawn_places.Move(tdef, from, to);
+    drawn_places.ForgetFreed();
+    for (auto& [id, gdef] : _subgroups) {
+        const NativeFrame inner = gdef->cdef->ContentFrame();
+        gdef->Reframe({from, inner}, {to, inner});
+    }
     if (auto geometry = owner_ggeom->geometry.lock()) {
         const auto& placements = nc.PlacementsOf(*this, *geometry);
-        for (auto& gdef : placements)
-            gdef->InverseTransformGroup(step, step_inverse);
+        auto& own = owner_ggeom->gdef;
+        bool found_own = false;
+        for (auto& [gdef, around] : placements) {
+            found_own = found_own || gdef == own;
+            const NativeFrame outer = around->ContentFrame();
+            gdef->Reframe({outer, from}, {outer, to});
+        }
         // One that has been replaced in its parent may come back by an undo.
-        if (auto& own = owner_ggeom->gdef;
-            std::find(placements.begin(), placements.end(), own) == placements.end())
-            own->InverseTransformGroup(step, step_inverse);
+        if (!found_own) {
+            const auto parent = owner_ggeom->Parent();
+            const NativeFrame outer = parent ? parent->gdef->cdef->ContentFrame() : NativeFrame();
+            own->Reframe({outer, from}, {outer, to});
+        }
     }
     for (auto& ggeom : rendered_groups.All())
         ggeom->UpdateMatrix();
     ClearGlobalBounds();
     ClearThisLevelBounds();
+}
+
+void ComponentDefinition::Th_ExchangeOwnFrame(const Matrix4x4d& transform,
+                                              const Matrix4x4d& inverse, const Geometry& geometry)
+{
+    OtherOwnFrame before{native_transform->transform, std::move(drawn_places), {}};
+    drawn_places = {};
+    std::vector<std::shared_ptr<GroupDefinition>> touched;
+    for (auto& [id, gdef] : _subgroups)
+        touched.push_back(gdef);
+    NativeCache cache;
+    for (auto& placement : cache.PlacementsOf(*this, geometry))
+        touched.push_back(placement.gdef);
+    for (auto& gdef : touched)
+        if (auto drawn = gdef->TakeDrawn())
+            before.placements.emplace_back(gdef, *drawn);
+
+    auto changed = std::make_shared<NativeTransform>(*native_transform);
+    changed->Update(transform, inverse);
+    native_transform = std::move(changed);
+
+    auto known = std::find_if(other_own_frames.begin(), other_own_frames.end(),
+                              [&](auto& other) { return other.transform == transform; });
+    if (known != other_own_frames.end()) {
+        drawn_places = std::move(known->drawn_places);
+        for (auto& [gdef, drawn] : known->placements)
+            if (auto alive = gdef.lock())
+                alive->SetDrawn(drawn);
+        other_own_frames.erase(known);
+    }
+    other_own_frames.push_back(std::move(before));
 }

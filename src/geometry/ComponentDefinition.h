@@ -13,6 +13,7 @@
 #include "core/IdentityToken.h"
 #include "core/OrderedMap.h"
 #include "core/Published.h"
+#include "geometry/DrawnPlaces.h"
 #include "geometry/FaceEdgeDefinition.h"
 #include "geometry/GroupDefinition.h"
 #include "geometry/RenderedGroups.h"
@@ -48,6 +49,8 @@ public:
 
     // While a group that is opened natively lies inside. Replaced as a whole.
     std::shared_ptr<const NativeTransform> native_transform;
+    NativeFrame ContentFrame() const;
+    DrawnPlaces drawn_places; // of what doesn't stand where it was drawn
 
     ComponentDefinition();
     ~ComponentDefinition();
@@ -109,7 +112,11 @@ public:
     // Where each definition is placed, worked out once for all steps of an opening or closing.
     class NativeCache {
     public:
-        using Placements = std::vector<std::shared_ptr<GroupDefinition>>;
+        struct Placement {
+            std::shared_ptr<GroupDefinition> gdef;
+            std::shared_ptr<const ComponentDefinition> around;
+        };
+        using Placements = std::vector<Placement>;
         const Placements& PlacementsOf(const ComponentDefinition& cdef, const Geometry& geometry);
 
     private:
@@ -119,12 +126,24 @@ public:
     // the model. Without: everything goes back to the definition's usual frame.
     void Th_NativeTransformCDef(const std::shared_ptr<GroupGeometry>& owner_ggeom,
                                 const std::optional<Matrix4x4d>& transform_open, NativeCache& nc);
+    // While it is open: its own frame becomes another one, and everything stays where it is. The
+    // frame before can be had back, to the bit.
+    void Th_ExchangeOwnFrame(const Matrix4x4d& transform, const Matrix4x4d& inverse,
+                             const Geometry& geometry);
 
     // Whether new content is announced or has come in the current cycle: the token is one of the
     // cycle's two. Any other one means unchanged.
     IdentityToken build_flag;
 
 private:
+    // What belongs to an own frame that was exchanged, and may come back.
+    struct OtherOwnFrame {
+        Matrix4x4d transform;
+        DrawnPlaces drawn_places;
+        std::vector<std::pair<std::weak_ptr<GroupDefinition>, GroupDefinition::Drawn>> placements;
+    };
+    std::vector<OtherOwnFrame> other_own_frames; // mostly none
+
     Subgroups _subgroups;
     Published<std::optional<engine::Bounds>> global_bounds, this_level_bounds;
     Published<std::optional<CDefInfo>> info_statistics;

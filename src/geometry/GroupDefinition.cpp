@@ -24,16 +24,32 @@ Matrix4x4d GroupDefinition::RotateMatrixBy(float angle) const
     return original_matrix * Matrix4x4d::GetMatrixFrom3x3({c, 0, -s}, {0, 1, 0}, {s, 0, c});
 }
 
-void GroupDefinition::TransformGroup(const Matrix4x4d& transform, const Matrix4x4d& inverse)
+Matrix4x4d GroupDefinition::MatrixIn(const Frames& now, const Frames& then) const
 {
-    original_matrix =
-        inverse == original_matrix ? Matrix4x4d::identity : transform * original_matrix;
+    const Drawn placed = drawn ? *drawn : Drawn{original_matrix, now};
+    Matrix4x4d matrix = placed.matrix;
+    if (placed.frames.around != then.around)
+        matrix = placed.frames.around.To(then.around) * matrix;
+    if (placed.frames.inside == then.inside)
+        return matrix;
+    if (!placed.frames.inside.IsOwn())
+        matrix = matrix * placed.frames.inside.transform;
+    // What the group is opened through leads nowhere any more, exactly.
+    if (matrix == then.inside.transform)
+        return Matrix4x4d::identity;
+    return then.inside.IsOwn() ? matrix : matrix * then.inside.inverse;
 }
 
-void GroupDefinition::InverseTransformGroup(const Matrix4x4d& transform, const Matrix4x4d& inverse)
+void GroupDefinition::Reframe(const Frames& now, const Frames& then)
 {
-    original_matrix =
-        transform == original_matrix ? Matrix4x4d::identity : original_matrix * inverse;
+    if (now == then)
+        return;
+    const Matrix4x4d matrix = MatrixIn(now, then);
+    if (!drawn)
+        drawn = std::make_unique<Drawn>(Drawn{original_matrix, now});
+    if (drawn->frames == then)
+        drawn.reset();
+    original_matrix = matrix;
 }
 
 const std::map<std::string, std::string>* GroupDefinition::TryGetDynCompAttributes() const

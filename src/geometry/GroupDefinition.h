@@ -10,7 +10,7 @@
 #include <string>
 #include <vector>
 
-#include "core/Matrix4x4d.h"
+#include "geometry/NativeFrame.h"
 
 class ComponentDefinition;
 class SourceMaterial;
@@ -59,9 +59,29 @@ public:
 
     // The placement, turned by `angle` (radians) about the definition's own upright axis.
     Matrix4x4d RotateMatrixBy(float angle) const;
-    // Into and out of another frame. What cancels becomes the exact identity.
-    void TransformGroup(const Matrix4x4d& transform, const Matrix4x4d& inverse);
-    void InverseTransformGroup(const Matrix4x4d& transform, const Matrix4x4d& inverse);
+
+    // ── Opened groups, geometry thread ──
+
+    // Where the content around it and its own content stand.
+    struct Frames {
+        NativeFrame around, inside;
+        bool operator==(const Frames&) const = default;
+    };
+    // How it was placed, while those frames are others. It moves from there, so that it comes back
+    // exactly.
+    struct Drawn {
+        Matrix4x4d matrix;
+        Frames frames;
+    };
+    Matrix4x4d MatrixIn(const Frames& now, const Frames& then) const;
+    void Reframe(const Frames& now, const Frames& then);
+    std::unique_ptr<const Drawn> TakeDrawn() { return std::move(drawn); }
+    void SetDrawn(const Drawn& known) { drawn = std::make_unique<Drawn>(known); }
+    // Of a group that this one takes the place of.
+    void TakeOverDrawn(const GroupDefinition& other)
+    {
+        drawn = other.drawn ? std::make_unique<Drawn>(*other.drawn) : nullptr;
+    }
 
     // Attributes; null and none when there are none.
     const std::map<std::string, std::string>* TryGetDynCompAttributes() const;
@@ -80,4 +100,7 @@ public:
         std::vector<DynBoxItem> items;
     };
     std::vector<DynBox> EnumStarredDynComp() const;
+
+private:
+    std::unique_ptr<const Drawn> drawn; // none: it is as it was placed
 };

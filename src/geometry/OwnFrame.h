@@ -12,7 +12,7 @@ struct OwnFrame {
     std::vector<std::shared_ptr<TextDefinition>> texts;
     std::vector<std::pair<int, Matrix4x4d>> placements; // by group id
 
-    // On the geometry thread, or under the read lock. The definition stays as it is: what would
-    // have to move comes as a copy.
+    // On the geometry thread, or under the read lock. The definition stays as it is: what doesn't
+    // stand in its own frame comes as a copy. To the bit what it is once the group is closed.
     explicit OwnFrame(const ComponentDefinition& cdef);
 };

@@ -157,6 +157,8 @@ GroupRef ContentEdit::Replacement(const GroupDefinition& gdef, const Matrix4x4d&
     copy->no_receives_shadows = gdef.no_receives_shadows;
     copy->animation = gdef.animation;
     copy->dyn_comp_attrs = gdef.dyn_comp_attrs;
+    if (transform == Matrix4x4d::identity)
+        copy->TakeOverDrawn(gdef);
     return copy;
 }
 

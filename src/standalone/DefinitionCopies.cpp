@@ -16,6 +16,7 @@ CDefRef C_Group::DuplicateComponentDefinition(const ComponentDefinition& cdef)
     for (auto& fedef : cdef.FacesEdges()) {
         auto same = ContentEdit::Duplicate(*fedef);
         same->entity_id = fedef->entity_id;
+        copy->drawn_places.TakeOver(cdef.drawn_places, *fedef, same);
         copy->face_edge_definitions->push_back(std::move(same));
     }
     copy->face_edge_definitions_version = IdentityToken::New();

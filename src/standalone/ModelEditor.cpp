@@ -149,9 +149,7 @@ Matrix4x4d ModelEditor::Th_SwapAxes(const Matrix4x4d& matrix)
     // The group's own frame: its content stays where it is.
     std::unique_lock hold(model->updates_rwlock);
     const Matrix4x4d before = opened.native_transform->transform;
-    auto changed = std::make_shared<NativeTransform>(*opened.native_transform);
-    changed->Update(matrix, inverse);
-    opened.native_transform = std::move(changed);
+    opened.Th_ExchangeOwnFrame(matrix, inverse, *model);
     return before;
 }
 
