@@ -103,6 +103,7 @@ void Model::SetupEmptyModel(std::vector<Vector3d> min_max, float new_initial_sca
     remote_filename = std::move(new_remote_filename);
     model_guid.clear();
     materials->ClearMaterials();
+    materials->keeps_what_leaves = is_standalone;
     all_scenes.clear();
     auto layer = std::make_shared<Layer>();
     layer->name = "Layer0";

@@ -75,6 +75,11 @@ void Materials::ClearMaterials()
     selected_source_uv = nullptr;
     quick_access_mats.clear();
     DestroySourceMaterials(std::exchange(srcmaterials, {}));
+    std::vector<std::shared_ptr<SourceMaterial>> kept;
+    for (auto& [name, material] : std::exchange(out_of_table, {}))
+        kept.push_back(material);
+    DestroySourceMaterials(std::move(kept));
+    keeps_what_leaves = false;
     if (auto painting = Offered<IPaintingSide>())
         painting->PickAnotherMaterial();
 }
@@ -83,12 +88,20 @@ void Materials::SetNames(std::vector<std::string> new_names)
 {
     std::vector<std::shared_ptr<SourceMaterial>> table(new_names.size());
     for (size_t i = 0; i < new_names.size(); i++)
-        table[i] = GetSourceMaterialByName(new_names[i]);
+        if (table[i] = GetSourceMaterialByName(new_names[i]); !table[i])
+            if (auto left = out_of_table.extract(new_names[i]))
+                table[i] = std::move(left.mapped());
     const std::unordered_set<std::shared_ptr<SourceMaterial>> kept(table.begin(), table.end());
     if (!names.empty() && table != srcmaterials) {
         CreatedNewMaterial();
         std::erase_if(srcmaterials, [&](const auto& old) { return kept.contains(old); });
-        DestroySourceMaterials(std::move(srcmaterials));
+        if (keeps_what_leaves) {
+            for (auto& material : srcmaterials)
+                if (material)
+                    out_of_table[material->name] = material;
+        } else {
+            DestroySourceMaterials(std::move(srcmaterials));
+        }
     }
     srcmaterials = std::move(table);
     names = std::move(new_names);

@@ -29,6 +29,10 @@ public:
 
     void Start() override;
     void ClearMaterials(); // a new model begins
+    // Of a model that is edited here: steps that can be undone, and faces that they bring back,
+    // hold materials that have left the table. Such a material stays whole, and comes back by its
+    // name.
+    bool keeps_what_leaves = false;
 
     // --- records of the desktop; BadRecord for a name that isn't in the list ---
     // "materials": those whose name stays keep their object.
@@ -112,6 +116,7 @@ private:
     std::vector<std::string> names;
     std::unordered_map<std::string, int> reverse_names;        // the last index of a repeated name
     std::vector<std::shared_ptr<SourceMaterial>> srcmaterials; // empty until their record comes
+    std::unordered_map<std::string, std::shared_ptr<SourceMaterial>> out_of_table; // but kept
     std::shared_ptr<MaterialUpdates> matupdates = std::make_shared<MaterialUpdates>();
     bool matupdates_pending_event = false, created_new_material = false;
     std::vector<engine::Ref<engine::Object>>
