@@ -8,6 +8,7 @@
 #include "model/Model.h"
 #include "render/CustomWarehouse.h"
 #include "render/TableauChanger.h"
+#include "standalone/StandaloneHandler.h"
 #include "tools/framework/ToolDriver.h"
 #include "tools/framework/ToolRoom.h"
 #include "tools/snapping/SnappingServices.h"
@@ -36,6 +37,7 @@ public:
     {
         OfferToolRoom();
         OfferSnapping();
+        OfferLocalEngine();
         ToolDriver::InitializeAfterLoading();
     }
     void EnterWarehouse() override { TableauChanger::UpdateTableau(TableauChanger::Warehouse); }

@@ -52,6 +52,10 @@ public:
 
     // --- where the model comes from ---
     bool IsStandaloneEditing() const { return standalone_handler != nullptr; }
+    const std::shared_ptr<IStandaloneHandler>& StandaloneHandler() const // none: not editing here
+    {
+        return standalone_handler;
+    }
     bool EditsAreDisabled() const;
     bool IsConnectedForEdits() const;
     bool IsConnectedRemotely() const;

@@ -5,12 +5,18 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <stdexcept>
 #include <string>
 #include <vector>
 
 #include "wire/QCommand.h"
 
 class Geometry;
+
+// A file wasn't written, and the person knows already.
+struct SaveFailureShown : std::runtime_error {
+    using std::runtime_error::runtime_error;
+};
 
 // Model files on this device. Paths are whole.
 class IModelFiles {
@@ -24,7 +30,7 @@ public:
     // the person, and `done` never runs.
     virtual void Open(const std::string& path, std::function<void()> done) = 0;
     // Geometry thread. Wholly, or the old file stays; throws when it wasn't written. Opened groups
-    // are written in their own coordinates (NativeTransform), and stay open.
+    // are written as they are when they are closed (geometry/OwnFrame.h), and stay open.
     virtual void Th_Save(const std::shared_ptr<Geometry>& geometry, const std::string& path) = 0;
 };
 

@@ -34,7 +34,8 @@ public:
     static std::optional<bool> AnyUnsavedChanges(); // none: the model is being changed
 
     void ExecuteOperations(const RecordList& descriptions) override;
-    bool IssueAutoSave() override;
+    bool IssueAutoSave() override; // also when nothing has changed: the save then ends at once
+    void FileWasDeleted() override;
 
     // ── Any thread ──
 
@@ -57,9 +58,19 @@ public:
 
 private:
     Matrix4x4d Th_SwapModelAxes(const Matrix4x4d& matrix) override;
+    bool IsInstalled() const;
+    // Behind all that was queued before. No path: that of the open file when it is its turn.
+    bool QueueSave(const std::string& path, bool auto_save, std::function<void()> save_completed);
     void Th_SaveFile(const std::string& filename, bool auto_save,
                      const std::function<void()>& save_completed);
+    // On the main thread, unless another model has come.
+    void PostForModel(std::function<void()> action) const;
 
+    std::atomic<bool> file_was_deleted = false;
     mutable std::mutex filename_lock; // guards the next one
     std::string _local_filename;
 };
+
+// For the start of the program: offers the engine to the model, and opens what the setting
+// "local_model" says, "new" or the path of a file.
+void OfferLocalEngine();

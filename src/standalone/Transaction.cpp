@@ -86,8 +86,10 @@ SubTransactionRef MergedTransaction::Apply(IOpEditorCallback& callback)
 {
     SubTransactionRef inverse;
     try {
-        for (auto& part : parts)
-            inverse = part->Apply(callback) + std::move(inverse);
+        for (auto& part : parts) {
+            auto back = part->Apply(callback); // may throw: `inverse` must still be whole
+            inverse = std::move(back) + std::move(inverse);
+        }
     } catch (...) {
         if (inverse)
             TakeBack(inverse, callback);

@@ -11,6 +11,7 @@ LocalModel::LocalModel()
 {
     default_material->name = "(default)";
     default_material->is_default_material = true;
+    *ContentEdit::default_material = default_material; // of faces made before the first edit
     geometry = Geometry::Create(feed, default_material);
     geometry->cgeometry = std::make_shared<CGeometry>(geometry);
     ModelEditor::geometry = geometry;

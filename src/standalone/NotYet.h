@@ -1,0 +1,5 @@
+#pragma once
+
+#include "standalone/IUpperSides.h"
+
+IModelFiles& ModelFiles(); // those that are offered, or a stand-in

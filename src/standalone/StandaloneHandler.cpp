@@ -1,0 +1,372 @@
+#include "standalone/StandaloneHandler.h"
+
+#include <condition_variable>
+#include <filesystem>
+
+#include "core/Offered.h"
+#include "core/SceneLoader.h"
+#include "engine/frame/Log.h"
+#include "engine/platform/Preferences.h"
+#include "geometry/GeomBkgndThread.h"
+#include "geometry/ILocalEngine.h"
+#include "link/NetworkConn.h"
+#include "model/Model.h"
+#include "render/Materials.h"
+#include "standalone/C_Notes.h"
+#include "standalone/NotYet.h"
+#include "standalone/OpEditor.h"
+#include "tools/framework/TextOnController.h"
+#include "tools/snapping/Selection.h"
+
+using Path = std::filesystem::path;
+
+namespace {
+
+Model& TheModel()
+{
+    return *SceneLoader::Get<Model>();
+}
+
+NetworkConn& Hub()
+{
+    return *SceneLoader::Get<NetworkConn>();
+}
+
+// What the model is built for. The record that begins it arrives while the file is still read.
+class LocalEngine : public ILocalEngine {
+public:
+    std::string file_being_opened;
+
+    std::shared_ptr<ICGeometry> NewState(const std::shared_ptr<Geometry>& geometry) override
+    {
+        TheModel().local_filename = file_being_opened; // where the person stood in it last
+        return std::make_shared<CGeometry>(geometry);
+    }
+};
+RunState<LocalEngine> local_engine;
+
+void RefreshFileList()
+{
+    if (auto list = Offered<ILocalFileList>())
+        list->UpdatedLocalFiles();
+}
+
+void ShowBox(const std::string& title, bool is_red, const std::string& text)
+{
+    MessageBoxRequest box;
+    box.title = title;
+    box.is_red = is_red;
+    box.text = text;
+    NetworkConn::ShowMessageBox(std::move(box));
+}
+
+// As a file of a new model begins.
+std::vector<QCommand> EmptyModel()
+{
+    auto record = [](const char* cmd) {
+        QCommand made;
+        made.cmd = cmd;
+        return made;
+    };
+    const std::vector<double> identity = KApplyGeometry::Matrix16a(Matrix4x4d::identity);
+    constexpr int DEFINITIONS = 1, TUTORIAL = 0, MODELLER = 0, SCALE = 0;
+    QCommand clear = record("clearmodel");
+    clear.transform = KApplyGeometry::Vec3a({{-0.5, 0, -0.5}, {0.5, 1, 0.5}});
+    clear.v = {DEFINITIONS, TUTORIAL, MODELLER, SCALE, NetworkConn::ESF_EDIT_NATIVE_GROUP};
+    QCommand materials = record("materials");
+    materials.transform = identity;
+    QCommand update = record("start_update");
+    update.transform = identity;
+    update.id_list = {0};
+    QCommand content = record("setentities");
+    content.v = {0};
+    QCommand complete = record("modelcomplete");
+    complete.v = {0};
+    QCommand allowed = record("setconfig");
+    allowed.name = "allowed_actions";
+    allowed.v.resize(Model::_AA_COUNT);
+    for (int action :
+         {Model::AA_TELEPORTING, Model::AA_MOVE_ROTATE, Model::AA_EDITING, Model::AA_SAVING})
+        allowed.v[size_t(action)] = 1;
+    return {clear, materials, update, content, complete, allowed, record("texturescomplete")};
+}
+
+} // namespace
+
+void OfferLocalEngine()
+{
+    Offer<ILocalEngine>(&*local_engine);
+    const std::string wanted = engine::Settings::Get("local_model");
+    if (wanted.empty())
+        return;
+    SceneLoader::OneShotEvent([wanted] {
+        auto handler = std::make_shared<StandaloneHandler>();
+        if (wanted == "new")
+            handler->NewStandaloneModel();
+        else
+            handler->LoadStandaloneModel(wanted);
+    });
+}
+
+// ── Beginning ──
+
+bool StandaloneHandler::NewStandaloneModel()
+{
+    const auto path = ModelFiles().TryGetNextFreeFileName("");
+    if (!path)
+        return false;
+    Hub().ShutdownConn();
+    local_engine->file_being_opened.clear();
+    for (const QCommand& record : EmptyModel())
+        Hub().ProcessLoadingCommandFromStandalone(record);
+    Done(*path, true);
+    return true;
+}
+
+void StandaloneHandler::LoadStandaloneModel(const std::string& filename)
+{
+    Hub().ShutdownConn();
+    geometry.reset();
+    local_engine->file_being_opened = filename;
+    ModelFiles().Open(filename,
+                      [self = shared_from_this(), filename] { self->Done(filename, false); });
+}
+
+void StandaloneHandler::Done(const std::string& new_filename, bool is_new_file)
+{
+    state_marker = IdentityToken::New();
+    saved_state_marker = state_marker.load();
+    set_local_filename(new_filename);
+    TheModel().local_filename = new_filename;
+    geometry = TheModel().geometry;
+    Hub().SetStandaloneHandler(shared_from_this());
+    if (is_new_file)
+        StartSavingFile(false, "new file\ncreated");
+    else
+        RefreshFileList();
+}
+
+// ── Saving ──
+
+std::string StandaloneHandler::local_filename() const
+{
+    std::lock_guard hold(filename_lock);
+    return _local_filename;
+}
+
+void StandaloneHandler::set_local_filename(const std::string& path)
+{
+    std::lock_guard hold(filename_lock);
+    _local_filename = path;
+}
+
+bool StandaloneHandler::IsInstalled() const
+{
+    return Hub().StandaloneHandler().get() == this;
+}
+
+void StandaloneHandler::FileWasDeleted()
+{
+    file_was_deleted = true;
+}
+
+bool StandaloneHandler::QueueSave(const std::string& path, bool auto_save,
+                                  std::function<void()> save_completed)
+{
+    auto alive = geometry.lock();
+    return alive && alive->bkgnd_thread->RWaitForSync([self = shared_from_this(), path, auto_save,
+                                                       save_completed = std::move(save_completed)] {
+        if (!path.empty())
+            self->Th_SaveFile(path, auto_save, save_completed);
+        else if (!self->file_was_deleted)
+            self->Th_SaveFile(self->local_filename(), auto_save, save_completed);
+    });
+}
+
+bool StandaloneHandler::StartSavingFile(bool auto_save, const std::string& save_explanation)
+{
+    const char* refused = !IsInstalled() ? "model changed, cancelling the save operation"
+                          : local_filename().empty() ? "no local_filename, cannot save"
+                                                     : nullptr;
+    if (refused) {
+        engine::Log::Warning(refused);
+        return false;
+    }
+    return QueueSave("", auto_save, [save_explanation] {
+        constexpr float SECONDS = 5;
+        if (auto texts = Offered<TextOnController>())
+            texts->SetText(TextOnController::Temporary, save_explanation, {}, SECONDS);
+    });
+}
+
+bool StandaloneHandler::IssueAutoSave()
+{
+    return StartSavingFile(true, "saved");
+}
+
+void StandaloneHandler::Th_SaveFile(const std::string& filename, bool auto_save,
+                                    const std::function<void()>& save_completed)
+{
+    const IdentityToken state = state_marker;
+    if (auto_save) {
+        if (saved_state_marker.load() == state)
+            return;
+        engine::Log::Info("auto-saving " + filename);
+    }
+    std::string failure;
+    bool shown = false;
+    try {
+        const auto model = Th_Geometry();
+        if (!model->textures_complete)
+            throw std::runtime_error("partially-loaded model cannot be saved (!textures_complete)");
+        ModelFiles().Th_Save(model, filename);
+        // A copy under another name doesn't save the open file.
+        if (filename == local_filename())
+            saved_state_marker = state;
+    } catch (const SaveFailureShown& known) {
+        failure = known.what();
+        shown = true;
+    } catch (const std::exception& error) {
+        engine::Log::Exception();
+        failure = error.what();
+    }
+    const bool saved = !shown && failure.empty();
+    if (saved && auto_save)
+        return;
+    SceneLoader::OneShotEvent([=] {
+        RefreshFileList();
+        if (saved)
+            save_completed();
+        else if (!shown)
+            ShowBox("Save Error", true,
+                    (filename.empty() ? "Failed to save!" : "Failed to write '" + filename + "'!") +
+                        "\n\n" + failure);
+    });
+}
+
+void StandaloneHandler::SaveExistingModelToLocalFile()
+{
+    Model& model = TheModel();
+    if (!model.geometry)
+        return;
+    auto handler = std::dynamic_pointer_cast<StandaloneHandler>(Hub().StandaloneHandler());
+    std::string base;
+    if (handler) {
+        base = Path(handler->local_filename()).stem().string();
+    } else if (!model.remote_filename.empty()) {
+        const std::string& remote = model.remote_filename;
+        base = Path(remote.substr(remote.find_last_of("/\\") + 1)).stem().string() + " (copy)";
+    }
+    const auto path = ModelFiles().TryGetNextFreeFileName(base);
+    if (!path)
+        return;
+
+    const bool go_on_in_copy = !handler;
+    if (!handler) {
+        handler = std::make_shared<StandaloneHandler>();
+        handler->geometry = model.geometry;
+    }
+    handler->QueueSave(*path, false, [path = *path, go_on_in_copy, saved = handler->geometry] {
+        ShowBox("Saved", false,
+                "A copy of this model has been saved in the local file '" +
+                    Path(path).stem().string() + "'");
+        if (go_on_in_copy && TheModel().geometry == saved.lock())
+            std::make_shared<StandaloneHandler>()->LoadStandaloneModel(path);
+    });
+}
+
+std::optional<bool> StandaloneHandler::AnyUnsavedChanges()
+{
+    auto handler = std::dynamic_pointer_cast<StandaloneHandler>(Hub().StandaloneHandler());
+    if (!handler)
+        return false;
+    auto alive = handler->geometry.lock();
+    if (!alive || !alive->TryReadAccess())
+        return std::nullopt;
+    return handler->saved_state_marker.load() != handler->state_marker.load();
+}
+
+// ── Editing ──
+
+void StandaloneHandler::ExecuteOperations(const RecordList& descriptions)
+{
+    auto alive = geometry.lock();
+    if (!alive)
+        return; // a file is being loaded
+    alive->bkgnd_thread->RWaitForSync(
+        [self = shared_from_this(), descriptions, material = alive->default_material] {
+            OpEditor(descriptions, *self, material).Th_Perform();
+        });
+}
+
+void StandaloneHandler::WaitForOneShotEvents()
+{
+    struct Signal {
+        std::mutex lock;
+        std::condition_variable changed;
+        bool done = false; // guarded by `lock`
+    };
+    auto signal = std::make_shared<Signal>();
+    SceneLoader::OneShotEvent([signal] {
+        std::lock_guard hold(signal->lock);
+        signal->done = true;
+        signal->changed.notify_all();
+    });
+    // Whoever ends this thread runs posted actions until it has ended (GeomBkgndThread::RShutdown).
+    std::unique_lock hold(signal->lock);
+    signal->changed.wait(hold, [&] { return signal->done; });
+}
+
+// ── What the person sees ──
+
+void StandaloneHandler::PostForModel(std::function<void()> action) const
+{
+    SceneLoader::OneShotEvent([edited = geometry, action = std::move(action)] {
+        auto alive = edited.lock();
+        if (alive && TheModel().geometry == alive)
+            action();
+    });
+}
+
+void StandaloneHandler::Th_ModelChanged()
+{
+    PostForModel([edited = geometry] { Hub().LocalEditApplied(edited.lock()); });
+}
+
+void StandaloneHandler::Th_Feedback(int id)
+{
+    PostForModel([id] { Hub().CmdCancelWait(id); });
+}
+
+void StandaloneHandler::Th_Select(std::vector<FaceRef> fdefs, std::vector<SymEdge> edges,
+                                  std::vector<GroupRef> gdefs)
+{
+    PostForModel([fdefs = std::move(fdefs), edges = std::move(edges), gdefs = std::move(gdefs)] {
+        Hub().DoWhenNotUpdating(NetworkConn::DU_SELECTION,
+                                [=] { Selection::Current().SetSelection(fdefs, edges, gdefs); });
+    });
+}
+
+std::shared_ptr<SourceMaterial> StandaloneHandler::Th_GetSourceMaterial(const std::string& name)
+{
+    auto found = std::make_shared<std::shared_ptr<SourceMaterial>>();
+    PostForModel(
+        [found, name] { *found = SceneLoader::Get<Materials>()->GetSourceMaterialByName(name); });
+    WaitForOneShotEvents();
+    return *found;
+}
+
+Matrix4x4d StandaloneHandler::Th_SwapModelAxes(const Matrix4x4d& matrix)
+{
+    Model& model = TheModel();
+    std::unique_lock hold(model.axes_transform_lock);
+    const Matrix4x4d before = std::exchange(model.nonnative_axes_transform, matrix);
+    hold.unlock();
+    PostForModel([] { TheModel().SetAxesTransform({}); });
+    return before;
+}
+
+NoteUpdates StandaloneHandler::Th_ApplyNotes(const NoteUpdates& updates)
+{
+    return C_Notes::Th_ApplyNotes(Th_CGeometry(), updates);
+}

@@ -1,0 +1,268 @@
+// A local model in the whole scene: made, edited through the link, saved and left.
+
+#include <gmock/gmock.h>
+
+#include "geometry/OwnFrame.h"
+#include "render/Materials.h"
+#include "standalone/C_Group.h"
+#include "standalone/IUpperSides.h"
+#include "standalone/OpEditor.h"
+#include "standalone/StandaloneHandler.h"
+#include "tools/selecting/SelectRecords.h"
+#include "tools/snapping/SnapTest.h"
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+ENGINE_SCENE("Scene 1", BuildSnapTestScene)
+
+namespace {
+
+// Notes how many members the model's own definition had in each file written.
+struct Disk : IModelFiles {
+    std::vector<std::pair<std::string, size_t>> written;
+    std::mutex lock; // guards it
+    std::vector<std::string> bases;
+    std::atomic<bool> full = false;
+    std::atomic<bool> busy = false; // a save waits until it isn't
+    std::function<void()> opened;
+
+    Disk() { Offer<IModelFiles>(this); }
+    ~Disk() override { TakeBack<IModelFiles>(this); }
+    std::optional<std::string> TryGetNextFreeFileName(const std::string& base) override
+    {
+        bases.push_back(base);
+        return "/models/" + (base.empty() ? "Untitled" : base) + " " +
+               std::to_string(bases.size()) + ".quorvane";
+    }
+    void Open(const std::string&, std::function<void()> done) override { opened = done; }
+    void Th_Save(const std::shared_ptr<Geometry>& geometry, const std::string& path) override
+    {
+        while (busy)
+            std::this_thread::yield();
+        if (full)
+            throw std::runtime_error("the disk is full");
+        std::lock_guard hold(lock);
+        written.emplace_back(path, OwnFrame(*geometry->topggeom->gdef->cdef).fedefs.size());
+    }
+};
+
+struct Boxes : SnapTestRooms {
+    std::vector<std::string> shown;
+    void OpenMessageBox(const MessageBoxRequest& box) override
+    {
+        shown.push_back(box.title + (box.is_red ? " (red): " : ": ") + box.text);
+    }
+};
+
+struct KNotKnown : KBase {
+    std::string cmd = "edit_not_known";
+};
+BOOST_DESCRIBE_STRUCT(KNotKnown, (KBase), (cmd))
+
+class StandaloneHandlerTest : public SnapTest {
+protected:
+    void SetUp() override
+    {
+        SnapTest::SetUp();
+        Offer<IUserSide>(&boxes);
+        OfferLocalEngine();
+    }
+    void TearDown() override { EXPECT_EQ(log.Exceptions().size(), logged_exceptions); }
+    ~StandaloneHandlerTest() override { TakeBack<IUserSide>(&boxes); }
+
+    std::shared_ptr<StandaloneHandler> NewModel()
+    {
+        auto handler = std::make_shared<StandaloneHandler>();
+        EXPECT_TRUE(handler->NewStandaloneModel());
+        EXPECT_TRUE(FramesUntil([&] { return Hub().model_is_updating == false; }));
+        SettledFrames(2);
+        return handler;
+    }
+    // Until rows of commands are needed, edges come as a row of the test's own would make them.
+    void AddEdge(double x)
+    {
+        auto handler = std::dynamic_pointer_cast<StandaloneHandler>(Hub().StandaloneHandler());
+        auto apply = NewRecord<KApplyGeometry>();
+        apply->op_name = "Line";
+        Root().geometry->bkgnd_thread->RWaitForSync(
+            [=, material = Root().geometry->default_material] {
+                OpEditor editor({}, *handler, material);
+                editor.PerformLoop();
+                editor.CEdit().AddEdgeDefinition({x, 0, 0}, {x, 1, 0});
+                editor.Apply(*apply);
+            });
+    }
+    void Undo(int delta)
+    {
+        auto undo = NewRecord<KUndoHistory>();
+        undo->delta = delta;
+        Hub().ExecuteOperations({undo}, true);
+    }
+    std::vector<size_t> Written()
+    {
+        SettledFrames(2);
+        std::vector<size_t> members;
+        for (auto& [path, count] : std::exchange(disk.written, {}))
+            members.push_back(count);
+        return members;
+    }
+
+    Disk disk;
+    Boxes boxes;
+    size_t logged_exceptions = 0; // that the test brought about
+};
+
+} // namespace
+
+TEST_F(StandaloneHandlerTest, ANewModelIsWrittenAtOnceAndCanBeEdited)
+{
+    auto handler = NewModel();
+    EXPECT_TRUE(Hub().IsStandaloneEditing());
+    EXPECT_TRUE(Hub().OpenGroupsNatively());
+    EXPECT_EQ(disk.written[0].first, handler->local_filename());
+    EXPECT_EQ(Root().local_filename, handler->local_filename());
+    EXPECT_THAT(Written(), ElementsAre(0u));
+    EXPECT_TRUE(Root().allowed_actions[Model::AA_EDITING]);
+    EXPECT_FALSE(Root().allowed_actions[Model::AA_HIDE_EDGES]);
+
+    AddEdge(1);
+    AddEdge(2);
+    Undo(-1);
+    SettledFrames(3);
+    EXPECT_THAT(Root().undo_history, ElementsAre("Line", "Line"));
+    EXPECT_EQ(Root().undone_operations, 1);
+    EXPECT_EQ(Hub().model_is_updating, false);
+}
+
+TEST_F(StandaloneHandlerTest, SavesItselfWheneverItIsntInTheSavedState)
+{
+    NewModel();
+    Written();
+    Hub().IssueAutoSave();
+    EXPECT_THAT(Written(), IsEmpty());
+    AddEdge(1); // still waits in the queue
+    Hub().IssueAutoSave();
+    EXPECT_THAT(Written(), ElementsAre(1u));
+    AddEdge(2);
+    AddEdge(3);
+    Undo(-2);
+    Hub().IssueAutoSave();
+    EXPECT_THAT(Written(), IsEmpty());
+    Undo(1);
+    Hub().IssueAutoSave();
+    EXPECT_THAT(Written(), ElementsAre(2u));
+}
+
+TEST_F(StandaloneHandlerTest, KeepsAnEditWhenAnotherModelComesRightAfterIt)
+{
+    auto first = NewModel();
+    Written();
+    AddEdge(1);
+    auto second = std::make_shared<StandaloneHandler>();
+    second->NewStandaloneModel();
+    SettledFrames(3);
+    ASSERT_EQ(disk.written.size(), 2u);
+    EXPECT_EQ(disk.written[0], std::pair(first->local_filename(), size_t(1)));
+    EXPECT_EQ(disk.written[1], std::pair(second->local_filename(), size_t(0)));
+    EXPECT_FALSE(first->StartSavingFile(false, ""));
+    EXPECT_THAT(log.Warnings(), testing::Contains("model changed, cancelling the save operation"));
+}
+
+TEST_F(StandaloneHandlerTest, TriesAgainAfterASaveThatFailed)
+{
+    NewModel();
+    Written();
+    AddEdge(1);
+    disk.full = true;
+    Hub().IssueAutoSave();
+    EXPECT_THAT(Written(), IsEmpty());
+    EXPECT_TRUE(FramesUntil([&] { return !boxes.shown.empty(); }));
+    EXPECT_THAT(boxes.shown, ElementsAre(HasSubstr("Save Error (red): Failed to write '/models/")));
+    EXPECT_EQ(StandaloneHandler::AnyUnsavedChanges(), true);
+    disk.full = false;
+    Hub().IssueAutoSave();
+    EXPECT_THAT(Written(), ElementsAre(1u));
+    EXPECT_EQ(StandaloneHandler::AnyUnsavedChanges(), false);
+    logged_exceptions = 1;
+}
+
+TEST_F(StandaloneHandlerTest, DoesntBringBackAFileThatWasDeletedWhileASaveWaited)
+{
+    NewModel();
+    Written();
+    disk.busy = true;
+    StandaloneHandler::SaveExistingModelToLocalFile(); // holds up the queue
+    AddEdge(1);
+    Hub().IssueAutoSave();
+    Hub().SetStandaloneHandler(nullptr);
+    disk.busy = false;
+    EXPECT_THAT(Written(), ElementsAre(0u)); // the copy alone
+}
+
+TEST_F(StandaloneHandlerTest, ACopyLeavesTheOpenFileUnsaved)
+{
+    auto handler = NewModel();
+    handler->set_local_filename("/models/House 3.quorvane");
+    Written();
+    AddEdge(1);
+    StandaloneHandler::SaveExistingModelToLocalFile();
+    SettledFrames(2);
+    EXPECT_EQ(disk.bases.back(), "House 3");
+    EXPECT_EQ(handler->local_filename(), "/models/House 3.quorvane");
+    EXPECT_THAT(Written(), ElementsAre(1u));
+    EXPECT_EQ(StandaloneHandler::AnyUnsavedChanges(), true);
+}
+
+TEST_F(StandaloneHandlerTest, GoesOnInTheCopyOfADesktopsModel)
+{
+    Load(peers::MakeBox());
+    Root().remote_filename = "C:\\models\\House.skp";
+    StandaloneHandler::SaveExistingModelToLocalFile();
+    SettledFrames(3);
+    EXPECT_THAT(disk.bases, ElementsAre("House (copy)"));
+    EXPECT_TRUE(disk.opened); // reads the new file
+}
+
+TEST_F(StandaloneHandlerTest, TellsThePersonWhatItCannotDo)
+{
+    NewModel();
+    Hub().ExecuteOperations({NewRecord<KNotKnown>()}, true);
+    auto save = NewRecord<KSave>();
+    Hub().ExecuteOperations({save}, true);
+    EXPECT_TRUE(FramesUntil([&] { return boxes.shown.size() == 2; }));
+    EXPECT_THAT(boxes.shown,
+                ElementsAre("Not implemented: This operation (edit_not_known) is not available yet "
+                            "in the local file editor",
+                            HasSubstr("Geometry error (red): ")));
+    EXPECT_THAT(boxes.shown.at(1), HasSubstr("not supported: T_Select.KSave"));
+    logged_exceptions = 1;
+}
+
+// Undo steps hold faces with materials that have left the table.
+TEST_F(StandaloneHandlerTest, AMaterialThatComesBackIsTheSameObject)
+{
+    NewModel();
+    auto handler = std::dynamic_pointer_cast<StandaloneHandler>(Hub().StandaloneHandler());
+    auto set = [&](std::vector<std::string> names) {
+        std::vector<CMat> table;
+        for (auto& name : names) {
+            auto def = std::make_shared<QMaterialDef>();
+            def->color = 0xFF;
+            def->alpha = 1;
+            table.push_back({name, def, nullptr});
+        }
+        Root().geometry->bkgnd_thread->RWaitForSync([=] { handler->Th_SetMaterials(table); });
+        SettledFrames(3);
+    };
+    auto materials = SceneLoader::Get<Materials>();
+    set({"wood", "stone"});
+    const auto stone = materials->GetSourceMaterialByName("stone");
+    ASSERT_TRUE(stone);
+    set({"wood"});
+    EXPECT_FALSE(materials->GetSourceMaterialByName("stone"));
+    EXPECT_FALSE(stone->material_was_freed);
+    set({"stone", "wood"});
+    EXPECT_EQ(materials->GetSourceMaterialByName("stone"), stone);
+}
