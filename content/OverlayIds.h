@@ -74,6 +74,8 @@ enum OverlayId {
     OV_OTHER_HAND_SCALES,
     OV_MOVE_FREEHAND_TOOL,
     OV_AXES_TOOL,
+    OV_COPY_FREEHAND_TOOL,
+    OV_AXES_HANDLE, // red, green, blue, the origin
 
     OV_STAND_HERE = 1400,
     OV_NOT_HERE,

@@ -3,7 +3,10 @@
 #include "content/OverlayIds.h"
 #include "content/tools/framework/Toolbox.h"
 #include "content/tools/transform/Looks.h"
+#include "content/vrui/Solids.h"
+#include "tools/transform/T_Axes.h"
 #include "tools/transform/T_Move.h"
+#include "tools/transform/T_MoveFreehand.h"
 
 using namespace engine;
 
@@ -13,14 +16,14 @@ namespace {
 void AddCross(SceneObject& root, const char* material)
 {
     constexpr float LENGTH = 0.02f;
-    for (const Vector3 to :
+    for (const Vector3& to :
          {Vector3(1, 0, 0), Vector3(-1, 0, 0), Vector3(0, 1, 0), Vector3(0, -1, 0)})
         arrows::AddStraight(root, material, Vector3(0), to * LENGTH);
 }
 void AddPlus(SceneObject& root)
 {
     constexpr float SIZE = 0.012f, THICKNESS = 0.003f;
-    for (const Vector3 size :
+    for (const Vector3& size :
          {Vector3(SIZE, THICKNESS, THICKNESS), Vector3(THICKNESS, SIZE, THICKNESS)}) {
         auto bar = SceneObject::Create("Plus", root.transform);
         bar->Add<MeshHolder>()->mesh = Resource<Mesh>("Cube");
@@ -30,7 +33,62 @@ void AddPlus(SceneObject& root)
     }
 }
 
+// A ball in three rings: it can be turned any way.
+void AddGyroscope(SceneObject& root, const char* material)
+{
+    constexpr float RADIUS = 0.014f, THICKNESS = 0.0016f, BALL = 0.009f;
+    auto rings = SceneObject::Create("Rings", root.transform);
+    Solids solids;
+    for (const Vector3& angles : {Vector3(0), Vector3(90, 0, 0), Vector3(0, 0, 90)})
+        solids.AddRing(RADIUS, THICKNESS, Placed(Vector3(0), angles));
+    rings->Add<MeshHolder>()->mesh = solids.Finish("Rings");
+    rings->Add<MeshRenderer>()->materials = {Resource<Material>(material)};
+    auto ball = SceneObject::Create("Ball", root.transform);
+    ball->Add<MeshHolder>()->mesh = Resource<Mesh>("Sphere");
+    ball->Add<MeshRenderer>()->materials = {Resource<Material>("Pointers/Steel")};
+    ball->transform->SetLocalScale(Vector3(BALL));
+}
+
+// ── Axes: red, blue and upright, green, in the colours of the model's own ──
+
+constexpr std::array AXIS_MATERIALS{"Transform/Red axis", "Transform/Blue axis",
+                                    "Transform/Green axis"};
+void AddAxes(SceneObject& root)
+{
+    constexpr float LENGTH = 0.022f;
+    const Vector3 directions[] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
+    for (size_t axis = 0; axis < 3; ++axis)
+        arrows::AddStraight(root, AXIS_MATERIALS[axis], Vector3(0), directions[axis] * LENGTH);
+}
+void AddHandle(SceneObject& root, const char* material)
+{
+    constexpr float LENGTH = 0.03f;
+    arrows::AddStraight(root, material, Vector3(0), {0, 0, LENGTH}, 0.004f,
+                        {.radius = 0.008f, .length = 0.02f});
+}
+void AddBall(SceneObject& root)
+{
+    constexpr float SIZE = 0.018f;
+    auto ball = SceneObject::Create("Ball", root.transform);
+    ball->Add<MeshHolder>()->mesh = Resource<Mesh>("Sphere");
+    ball->Add<MeshRenderer>()->materials = {Resource<Material>("Pointers/Steel")};
+    ball->transform->SetLocalScale(Vector3(SIZE));
+}
+
 } // namespace
+
+ENGINE_MATERIAL("Transform/Red axis", "Lit", [](Material& m) {
+    m.Set("_Color", Color{0.9f, 0.1f, 0.1f, 1});
+})
+ENGINE_MATERIAL("Transform/Blue axis", "Lit", [](Material& m) {
+    m.Set("_Color", Color{0.15f, 0.25f, 0.95f, 1});
+})
+ENGINE_MATERIAL("Transform/Green axis", "Lit", [](Material& m) {
+    m.Set("_Color", Color{0.1f, 0.65f, 0.15f, 1});
+})
+ENGINE_MATERIAL("Transform/Flush", "UnlitTransparent", [](Material& m) {
+    m.Set("_Color", Color{1, 0.65f, 0.1f, 0.6f});
+})
 
 #define POINTER(path, id, ...)                                                                     \
     ENGINE_TEMPLATE(path, [](SceneObject& root) {                                                  \
@@ -39,6 +97,14 @@ void AddPlus(SceneObject& root)
     })
 POINTER("Tools/Move Pointer", OV_MOVE_TOOL, AddCross(root, "Pointers/Violet"))
 POINTER("Tools/Copy Pointer", OV_COPY_TOOL, AddCross(root, "Pointers/Green"); AddPlus(root))
+POINTER("Tools/Move Freehand Pointer", OV_MOVE_FREEHAND_TOOL, AddGyroscope(root, "Pointers/Violet"))
+POINTER("Tools/Copy Freehand Pointer", OV_COPY_FREEHAND_TOOL, AddGyroscope(root, "Pointers/Green");
+        AddPlus(root))
+POINTER("Tools/Axes Pointer", OV_AXES_TOOL, AddAxes(root))
+POINTER("Tools/Red Axis", OV_AXES_HANDLE, AddHandle(root, AXIS_MATERIALS[0]))
+POINTER("Tools/Green Axis", OV_AXES_HANDLE + 1, AddHandle(root, AXIS_MATERIALS[2]))
+POINTER("Tools/Blue Axis", OV_AXES_HANDLE + 2, AddHandle(root, AXIS_MATERIALS[1]))
+POINTER("Tools/Axes Origin", OV_AXES_HANDLE + 3, AddBall(root))
 
 static const bool MOVE = AddTool("Move", [](GrayTool& icon) {
     icon.toolPrefab = Resource<O_Pointer>("Tools/Move Pointer");
@@ -53,6 +119,28 @@ static const bool MOVE = AddTool("Move", [](GrayTool& icon) {
     tool->rotScaleThickMat = Resource<Material>("Pointers/Orange");
     tool->rotateIcon = Resource<O_Pointer>("Transform/Turn");
     tool->scaleIcon = Resource<O_Pointer>("Transform/Scale");
+});
+
+static const bool FREEHAND = AddTool("Move Freehand", [](GrayTool& icon) {
+    icon.toolPrefab = Resource<O_Pointer>("Tools/Move Freehand Pointer");
+    auto tool = icon.object->Add<T_MoveFreehand>();
+    tool->copyIcon = Resource<O_Pointer>("Tools/Copy Freehand Pointer");
+    tool->moveMat = Resource<Material>("Transform/Moved");
+    tool->copyMat = Resource<Material>("Transform/Copied");
+    tool->blackMat = tool->rotScaleThinMat = Resource<Material>("Transform/Outlines");
+    tool->outlineSnappingMat = Resource<Material>("Transform/Flush");
+    tool->groupsMoveMeshPrefab = Resource<MeshHolder>("Transform/Moved groups");
+    tool->groupsCopyMeshPrefab = Resource<MeshHolder>("Transform/Copied groups");
+    tool->rotateIcon = tool->rotateAnimIcon = Resource<O_Pointer>("Transform/Turn");
+});
+static const bool AXES = AddTool("Axes", [](GrayTool& icon) {
+    icon.toolPrefab = Resource<O_Pointer>("Tools/Axes Pointer");
+    auto tool = icon.object->Add<T_Axes>();
+    for (const char* material : AXIS_MATERIALS)
+        tool->axesMaterials.push_back(Resource<Material>(material));
+    for (const char* pointer :
+         {"Tools/Red Axis", "Tools/Green Axis", "Tools/Blue Axis", "Tools/Axes Origin"})
+        tool->axesPointers.push_back(Resource<O_Pointer>(pointer));
 });
 
 ENGINE_FOLDER("tools/transform", {})

@@ -1,0 +1,157 @@
+#include "tools/transform/T_MoveFreehand.h"
+
+#include "tools/transform/TransformTest.h"
+
+using namespace engine;
+using peers::Json;
+
+namespace {
+
+// With a cube as a group; its lowest corner as the desktop counts, Z up.
+peers::Model BoxAndGroup(peers::Point corner, double size, int extension = 280000)
+{
+    peers::BoxLook look;
+    look.groups = {{corner, size}};
+    look.extension = extension;
+    return peers::MakeBox(look);
+}
+
+class FreehandTest : public TransformTest<T_MoveFreehand> {
+protected:
+    void Prepare(T_MoveFreehand& freehand) override
+    {
+        freehand.moveMat = freehand.copyMat = freehand.blackMat = freehand.outlineSnappingMat =
+            freehand.rotScaleThinMat = selection().looks.defaultMaterial;
+        freehand.groupsMoveMeshPrefab = freehand.groupsCopyMeshPrefab = GroupCopy();
+        freehand.copyIcon = freehand.rotateIcon = freehand.rotateAnimIcon =
+            selection().crossPointerPrefab;
+    }
+    void Turn(Quaternion rotation, int index = 1)
+    {
+        manager->objects[index]->transform->SetRotation(rotation);
+    }
+    static Json Move(const std::vector<Json>& edit)
+    {
+        for (const Json& record : edit)
+            if (record["cmd"] == "edit_move")
+                return record;
+        return {};
+    }
+    static std::vector<double> Shifted(double x, double y, double z) // a matrix that only moves
+    {
+        return {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, x, y, z, 1};
+    }
+};
+
+} // namespace
+
+TEST_F(FreehandTest, AGroupGoesAndTurnsWithTheHand)
+{
+    Load(BoxAndGroup({2, 0, 0}, 0.5));
+    Hold({2.25, 0.505, 0.25});
+    EXPECT_EQ(Hint(), "freehand move group");
+    Trigger(true);
+    SettledFrames(2);
+    Turn(glm::angleAxis(glm::half_pi<float>(), Vector3(0, 1, 0)));
+    Hold({2.25, 1.505, 0.25}, 60);
+    Trigger(false);
+    const auto edit = Edit();
+    ASSERT_EQ(edit.size(), 3u);
+    EXPECT_EQ(edit[0], (Json{{"cmd", "edit_pick_group"}, {"id", 41}}));
+    EXPECT_EQ(edit[2]["op_name"], "Move freehand");
+    // What lay at the far edge of the top lies at its side now.
+    const auto delta = Numbers(edit[1]["delta"]);
+    ASSERT_EQ(delta.size(), 16u);
+    EXPECT_NEAR(delta[0], 0, 1e-5);
+    EXPECT_NEAR(std::abs(delta[1]), 1, 1e-5);
+    EXPECT_NEAR(delta[14], 39.37, 0.001);
+}
+
+TEST_F(FreehandTest, ATiltedGroupIsSetDownFlush)
+{
+    for (const bool rescale : {false, true}) {
+        tool->SetRescaleAllowed(rescale);
+        Load(BoxAndGroup({0.3, 0.3, 1.5}, 0.4));
+        Turn({1, 0, 0, 0});
+        Hold({0.5, 1.905, 0.5});
+        Trigger(true);
+        SettledFrames(2);
+        Turn(glm::angleAxis(glm::radians(3.0f), Vector3(0, 0, 1)));
+        Hold({0.5, 1.412, 0.5}, 60); // its lower side is some 7 mm above the box
+        Trigger(false);
+        const auto delta = Numbers(Move(Edit())["delta"]);
+        ASSERT_EQ(delta.size(), 16u);
+        if (rescale) {
+            EXPECT_GT(std::abs(delta[2]), 0.05);
+        } else {
+            EXPECT_NEAR(delta[2], 0, 1e-5);
+            EXPECT_NEAR(delta[14], -0.5 / 0.0254, 0.001);
+        }
+    }
+    tool->SetRescaleAllowed(true);
+}
+
+TEST_F(FreehandTest, ItComesToRestWhereItFalls)
+{
+    Load(BoxAndGroup({0.3, 0.3, 2}, 0.4));
+    selection().SetSelection({41}, {});
+    Hold({-1, 1, -1});
+    tool->MoveScrollWheel(Hand(), false);
+    const auto edit = Edit(1000);
+    ASSERT_EQ(edit.empty(), false);
+    EXPECT_EQ(edit.back(), (Json{{"cmd", "apply"}, {"op_name", "Move freehand"}, {"selected", 1}}));
+    EXPECT_NEAR(Numbers(Move(edit)["delta"]).at(14), -39.37, 0.2);
+    EXPECT_FALSE(InUse());
+}
+
+TEST_F(FreehandTest, PastTheModelItFallsForNothing)
+{
+    Load(BoxAndGroup({3, 0.3, 2}, 0.4));
+    selection().SetSelection({41}, {});
+    Hold({-1, 1, -1});
+    tool->MoveScrollWheel(Hand(), false);
+    SettledFrames(5);
+    ASSERT_TRUE(InUse());
+    EXPECT_TRUE(FramesUntil([&] { return !InUse(); }));
+    EXPECT_TRUE(Edit(30).empty());
+}
+
+TEST_F(FreehandTest, APressCatchesWhatFalls)
+{
+    Load(BoxAndGroup({3, 0.3, 2}, 0.4));
+    selection().SetSelection({41}, {});
+    Hold({3.2, 1.5, 0.5});
+    tool->MoveScrollWheel(Hand(), false);
+    SettledFrames(40);
+    ASSERT_TRUE(InUse());
+    Trigger(true);
+    SettledFrames(3);
+    Trigger(false);
+    SettledFrames(200);
+    EXPECT_TRUE(InUse());
+    EXPECT_TRUE(Edit(30).empty());
+    Click();
+    EXPECT_FALSE(Edit().empty());
+}
+
+TEST_F(FreehandTest, AChainOfCopiesPicksAsTheDesktopUnderstands)
+{
+    for (const auto& [extension, pick] : {std::pair(249999, "edit_pick_last_copied_entities"),
+                                          std::pair(260001, "edit_pick_group")}) {
+        Load(BoxAndGroup({2, 0, 0}, 0.5, extension));
+        tool->SwitchToToolOnController(Hand());
+        tool->MoveScrollWheel(Hand(), true);
+        Carry({2.25, 0.505, 0.25}, {2.25, 0.505, 1.25});
+        EXPECT_EQ(Edit().at(0)["cmd"], "edit_pick_group");
+        for (double z : {2.25, 3.25}) {
+            Hold({2.25, 0.505, z});
+            Click();
+            const auto edit = Edit();
+            ASSERT_FALSE(edit.empty());
+            EXPECT_EQ(edit[0]["cmd"], pick);
+            EXPECT_EQ(edit.back()["op_name"], "Copy freehand");
+        }
+        tool->Cancel();
+        SettledFrames(2);
+    }
+}
