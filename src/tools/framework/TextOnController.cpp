@@ -3,6 +3,7 @@
 #include "core/Offered.h"
 #include "core/SceneLoader.h"
 #include "engine/frame/Frame.h"
+#include "engine/platform/Numbers.h"
 #include "tools/framework/ToolSelectionUI.h"
 #include "vrui/Dialog.h"
 #include "vrui/Pelmora.h"
@@ -59,6 +60,25 @@ bool TakePrefix(std::string& text, std::string_view prefix)
     return true;
 }
 
+// Tools name the sizes of words as for letters some 85 units high.
+std::string WithOurSizes(const std::string& rich_text)
+{
+    constexpr std::string_view TAG = "<size=";
+    constexpr float OURS = 0.4f;
+    std::string fitted;
+    size_t from = 0;
+    for (size_t at = 0; (at = rich_text.find(TAG, at)) != rich_text.npos; from = at) {
+        at += TAG.size();
+        const size_t end = std::min(rich_text.find('>', at), rich_text.size());
+        fitted += rich_text.substr(from, at - from);
+        const auto size = ParseInt(rich_text.substr(at, end - at));
+        fitted +=
+            size ? NumberText(ToInt(double(float(*size) * OURS))) : rich_text.substr(at, end - at);
+        at = end;
+    }
+    return fitted + rich_text.substr(from);
+}
+
 } // namespace
 
 bool TextOnController::scroll_wheels_active()
@@ -112,12 +132,14 @@ void TextOnController::Show(const WheelUsage& usage)
     if (usage.text)
         if (auto texts = object->Below<Text>(true); !texts.empty()) {
             std::string text = *usage.text;
+            const std::pair before{texts[0]->text, texts[0]->style.align};
             texts[0]->style.align = TakePrefix(text, "<left!>")    ? Align::MiddleLeft
                                     : TakePrefix(text, "<right!>") ? Align::MiddleRight
                                                                    : Align::MiddleCenter;
-            texts[0]->text = std::move(text);
+            texts[0]->text = WithOurSizes(text);
             FitLetters(*texts[0]);
-            if (auto dialog = object->Get<Dialog>())
+            const bool changed = before != std::pair{texts[0]->text, texts[0]->style.align};
+            if (auto dialog = object->Get<Dialog>(); dialog && changed) // grips say it each frame
                 dialog->ScheduleRendering();
         }
     wheels->scroll_wheels_active = bool(usage.moved);
