@@ -47,8 +47,8 @@ struct KRefreshCDef : KBase { // "send this definition again"
 class NetworkConn : public engine::Component {
 public:
     // --- set in the template ---
-    engine::Ref<engine::SceneObject> lessonManager, cloudNetworkingPrefab, multiPlayerPrefab,
-        ghostHeadset, ghostController, o_geometry;
+    engine::Ref<engine::SceneObject> cloudNetworkingPrefab, multiPlayerPrefab, ghostHeadset,
+        ghostController, o_geometry;
 
     // --- where the model comes from ---
     bool IsStandaloneEditing() const { return standalone_handler != nullptr; }
@@ -219,7 +219,7 @@ private:
     uint64_t on_pause = 0, on_focus = 0, on_quit = 0;
 };
 BOOST_DESCRIBE_STRUCT(NetworkConn, (engine::Component),
-                      (lessonManager, cloudNetworkingPrefab, multiPlayerPrefab, ghostHeadset,
-                       ghostController, o_geometry))
+                      (cloudNetworkingPrefab, multiPlayerPrefab, ghostHeadset, ghostController,
+                       o_geometry))
 BOOST_DESCRIBE_STRUCT(KMyWindow, (KBase), (cmd, hwnd, quorvane_version))
 BOOST_DESCRIBE_STRUCT(KRefreshCDef, (KBase), (cmd, id))

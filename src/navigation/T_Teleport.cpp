@@ -40,18 +40,15 @@ bool PointsUpAndBehind(Vector3 direction)
 
 } // namespace
 
-void T_Teleport::OnCreated()
-{
-    Offer<IOtherHandTeleports>(this);
-}
-void T_Teleport::OnDestroyed()
-{
-    TakeBack<IOtherHandTeleports>(this);
-}
-
 void T_Teleport::InitializeTool()
 {
+    Offer<IOtherHandTeleports>(this); // its icon may never become active
     apply_add_scene = KApplyGeometry::Prebuild("Add scene");
+}
+
+T_Teleport::~T_Teleport()
+{
+    TakeBack<IOtherHandTeleports>(this);
 }
 
 // ── Hovering ──

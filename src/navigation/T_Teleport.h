@@ -23,7 +23,7 @@ public:
 
     std::shared_ptr<KApplyGeometry> apply_add_scene; // closes the edit that adds a scene
 
-    void InitializeTool() override;
+    void InitializeTool() override; // offers itself (core/Offered.h)
     bool HandleHover(Controller& ctrl) override;
     void HandleDrag(Controller& follow_ctrl, engine::Ref<Controller> other_ctrl) override;
     void HandleAccept() override;
@@ -68,8 +68,7 @@ public:
 
     static void ShowSettingsDialog(Controller& ctrl);
 
-    void OnCreated() override; // offers itself (core/Offered.h)
-    void OnDestroyed() override;
+    ~T_Teleport() override;
 
 private:
     static void _Turn(Controller& ctrl, int direction);

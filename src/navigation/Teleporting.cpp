@@ -11,6 +11,7 @@
 #include "navigation/Navigation.h"
 #include "navigation/ScalerRotater.h"
 #include "navigation/T_Teleport.h"
+#include "navigation/TutorialStand.h"
 #include "render/SkyboxPicker.h"
 #include "render/VSM_Quorvane.h"
 #include "tools/framework/CustomizeController.h"
@@ -94,6 +95,7 @@ void TeleportingBase::ClearAllTeleports()
 {
     T_Teleport::HandActionStopWalking();
     Navigation::ForgetDelayedScene();
+    SceneLoader::Get<QuorvaneTutorial::LessonManager1>()->StopTutorial();
     for (TaskHandle task : queue->playing)
         StopTask(task);
     queue->playing.clear();
@@ -196,6 +198,8 @@ void TeleportingRegular::SetModelPositionForTeleportingTo(
         root.SetPosition(root.Position() + ComputeCameraPositionDelta(destination_position));
         ReorientComponents(model, destination_position + EYE);
     }
+    if (model.tutorial)
+        QuorvaneTutorial::TutorialStand::HideTutorialStand();
 }
 
 Vector3 TeleportingRegular::ComputeCameraPositionDelta(Vector3 destination_position)

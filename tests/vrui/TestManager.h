@@ -16,6 +16,7 @@ class TestManager : public PelmoraVRManager {
 public:
     TestHand hands[2];
     engine::Ref<engine::SceneObject> objects[2];
+    std::vector<engine::Color> fades; // of the view
 
     TestManager()
     {
@@ -47,6 +48,7 @@ public:
     {
         hands[controller.index()].pulses.push_back(duration);
     }
+    void FadeToColor(engine::Color color, float) override { fades.push_back(color); }
     engine::Vector2 GetPlayAreaSize() const override { return engine::Vector2(0); }
     std::optional<std::string> GetStartupErrorMessage() const override { return {}; }
 };

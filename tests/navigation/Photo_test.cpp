@@ -1,0 +1,68 @@
+#include "navigation/PhotoImageFrame.h"
+
+#include "core/MessageBox.h"
+#include "navigation/NavigationTest.h"
+
+using namespace engine;
+
+namespace {
+
+class ThePhotoFrame : public NavigationTest {
+protected:
+    Ref<PhotoImageFrame> Show()
+    {
+        auto frame = Instantiate(Resource<PhotoImageFrame>("Navigation/Photo Frame"));
+        frame->SetActiveText(0, T_Photo::TextOverride::None, 0);
+        return frame;
+    }
+    // Pictures of what the frame's camera sees.
+    int PicturesWithin(const Ref<PhotoImageFrame>& frame, const std::function<void()>& act)
+    {
+        int count = 0;
+        const auto token = Camera::before_cull.Add(
+            [&](Camera& camera) { count += &camera == &*frame->localCamera; });
+        act();
+        Camera::before_cull.Remove(token);
+        return count;
+    }
+};
+
+} // namespace
+
+TEST_F(ThePhotoFrame, DrawsEveryThirdFrameWhileItShowsAndNeverOtherwise)
+{
+    PhotoSettings::StoreImageResolutionSettings(false, {.width = 64, .height = 36});
+    Load(peers::MakeBox());
+    auto frame = Show();
+    EXPECT_EQ(PicturesWithin(frame, [&] { Frames(30); }), 10);
+    frame->object->SetActive(false);
+    EXPECT_EQ(PicturesWithin(frame, [&] { Frames(30); }), 0);
+    frame->object->SetActive(true);
+    EXPECT_EQ(PicturesWithin(frame, [&] { frame->TakePhoto(false); }), 1)
+        << "what it showed last is long ago";
+    EXPECT_EQ(PicturesWithin(frame, [&] { Frames(1); }), 1) << "it comes first";
+
+    auto second = Show();
+    EXPECT_NEAR(PicturesWithin(frame, [&] { Frames(30); }), 10, 1) << "they take turns";
+}
+
+TEST(PhotoSettingsTest, OddPreferencesGiveTheUsualPicture)
+{
+    const struct {
+        const char* stored;
+        int width, height;
+    } cases[] = {{"", 1920, 1080},
+                 {"0 0", 1920, 1080},
+                 {"words", 1920, 1080},
+                 {"1280 720", 1280, 720},
+                 {"2000000000 9", 1920, 1080}};
+    for (const auto& one : cases) {
+        MessageBox::WriteRegistry("unity_quality_photo", one.stored);
+        const auto read = PhotoSettings::GetImageResolutionSettings(false);
+        EXPECT_EQ(read.width, one.width) << one.stored;
+        EXPECT_EQ(read.height, one.height) << one.stored;
+        EndRun();
+    }
+    EXPECT_EQ(ImageResolutionSettings().WithHeight(480).width, 852);
+    EXPECT_EQ(ImageResolutionSettings().WithHeight(240).width, 426);
+}

@@ -1,0 +1,160 @@
+#include "navigation/NavigationTest.h"
+
+#include "navigation/IClickableComponents.h"
+
+using namespace engine;
+
+ENGINE_SCENE("Scene 1", BuildSnapTestScene)
+
+// Whatever was begun in one model leaves the next one alone.
+TEST_F(NavigationTest, AClearEndsAllThatWasBegun)
+{
+    Load(peers::MakeBox());
+    const struct {
+        const char* what;
+        std::function<void()> begin;
+    } cases[] = {
+        {"queued transitions",
+         [] {
+             for (int i = 0; i < 3; i++) {
+                 auto there = std::make_shared<TeleportingRegular>();
+                 there->destination_position = {float(i), 0, 7};
+                 there->Start();
+             }
+         }},
+        {"a walk",
+         [] {
+             T_Teleport::SetRunParameters({0.5f, 10});
+             ToolBase::FindTool<T_Teleport>()->StartTeleportingTo({0, 0, 9});
+         }},
+        {"a tilt",
+         [] {
+             ScalerRotater::ApplyTilting({1, 0, 0}, {0, 1, 0});
+         }},
+        {"a scene that waits for the desktop",
+         [&] {
+             Root().all_layers[0]->self_visible = true;
+             Model::Scene scene;
+             scene.hidden_layers = {0};
+             Navigation::DelayedUpdateOfTeleportCommand(scene);
+         }},
+    };
+    for (const auto& one : cases) {
+        SCOPED_TRACE(one.what);
+        PlaceModel(1);
+        one.begin();
+        Frames(5);
+        const Matrix4x4 before = Root().transform->LocalToWorld();
+        TeleportingBase::ClearAllTeleports();
+        Frames(200);
+        EXPECT_EQ(Root().transform->LocalToWorld(), before);
+        EXPECT_TRUE(GripsWork());
+        EXPECT_TRUE(Root().all_layers[0]->self_visible);
+        EXPECT_TRUE(TeleportingBase::IsQueueEmpty());
+    }
+}
+
+TEST_F(NavigationTest, GoingBackLeadsToWhereOneStoodBeforeTheLastTeleport)
+{
+    Load(peers::MakeBox());
+    TableauChanger::UpdateTableau(TableauChanger::Outside);
+    auto go = [&](Vector3 place) {
+        auto there = std::make_shared<TeleportingRegular>();
+        there->destination_position = place;
+        there->Start();
+        Frames(40);
+    };
+    go({1, 0, 0});
+    const Vector3 first = RootAt();
+    go({5, 0, 0});
+    EXPECT_NE(RootAt(), first);
+    TeleportingTurnInPlace::TurnModel(90); // of no account
+    auto back = std::exchange(TeleportingBase::location_before_most_recent_teleport(), nullptr);
+    ASSERT_TRUE(back);
+    back->Start();
+    Frames(40);
+    EXPECT_TRUE(NearlyEqual(RootAt(), first));
+    EXPECT_EQ(TeleportingBase::location_before_most_recent_teleport(), nullptr);
+}
+
+TEST_F(NavigationTest, AFailureBehindTheBlackBringsTheViewBack)
+{
+    struct Fails : TeleportingContinuousMovementDone {
+        void ChangeLocation(Model&) override { throw std::runtime_error("as planned"); }
+    };
+    Load(peers::MakeBox());
+    std::make_shared<Fails>()->Start();
+    Frames(60);
+    ASSERT_EQ(manager->fades.size(), 2u);
+    EXPECT_EQ(manager->fades.back().a, 0);
+    EXPECT_TRUE(TeleportingBase::IsQueueEmpty());
+    planned_failures = 1;
+}
+
+TEST(RoundScales, HoldWhatIsNearThem)
+{
+    const struct {
+        float scale, round;
+    } cases[] = {{1, 1},        {1.06f, 1},       {1.1f, 0},    {2.1f, 2},
+                 {0.51f, 0.5f}, {5.3f, 5},        {7.5f, 0},    {9.5f, 10},
+                 {0.0267f, 0},  {0.0205f, 0.02f}, {480, 500},   {1e-9f, 1e-5f},
+                 {1e9f, 1e4f},  {-1, 1e-5f},      {NAN, 1e-5f}, {INFINITY, 1e4f}};
+    for (const auto& one : cases)
+        EXPECT_FLOAT_EQ(ScalerRotater::DoSnap(one.scale, 0.07f), one.round) << one.scale;
+}
+
+// While groups open and close, their corners move: the search waits outside.
+TEST_F(NavigationTest, ABusyModelKeepsTheLastAnswerForAMoment)
+{
+    Load(peers::MakeYard());
+    MoveTo({0, 1, 0});
+    Frames(2);
+    Teleporter& teleporter = *SceneLoader::Get<Teleporter>();
+    auto aims = [&](int frames) {
+        Teleporter::TeleportAnim none;
+        for (int i = 0; i < frames; i++) {
+            Frames(1);
+            teleporter.TeleportDrag(Hand(), none);
+            EXPECT_TRUE(inner::WaitUntilIdle(60));
+        }
+        return bool(teleporter.GetDestinationPosRot());
+    };
+    teleporter.TeleportDown();
+    EXPECT_TRUE(aims(3));
+    {
+        std::unique_lock changes(Root().geometry->updates_rwlock);
+        EXPECT_TRUE(aims(10));
+        EXPECT_FALSE(aims(50)) << "0.7 s later it may be wrong";
+    }
+    EXPECT_TRUE(aims(3));
+    teleporter.CancelArc();
+}
+
+TEST_F(NavigationTest, AimingGlidingAndGrippingMakeNothingNew)
+{
+    Load(peers::MakeYard());
+    left().tracked = true;
+    MoveTo({-0.2, 1, 0.3}, 0);
+    MoveTo({0.2, 1, 0.3}, 1);
+    Teleporter& teleporter = *SceneLoader::Get<Teleporter>();
+    auto act = [&](int frames) {
+        Teleporter::TeleportAnim none;
+        for (int i = 0; i < frames; i++) {
+            const bool grips = i % 100 < 50;
+            Grip(grips, 0);
+            Grip(grips, 1);
+            MoveTo({0.2 + 0.001 * (i % 50), 1, 0.3}, 1);
+            right().raw.touchpad_or_joystick_position = {0, grips ? 0 : 1};
+            float sensitivity = 1;
+            ToolBase::FindTool<T_Teleport>()->HandleCustomJoystick(Hand(), true, sensitivity);
+            SceneLoader::Get<ScalerRotater>()->DoTracking(Pelmora::GetControllers());
+            teleporter.TeleportDrag(Hand(), none);
+            Frames(1);
+        }
+        return std::array{LiveCount<SceneObject>(), LiveCount<Material>(), LiveCount<Mesh>()};
+    };
+    Camera::Main()->SetEnabled(false);
+    teleporter.TeleportDown();
+    const auto before = act(400); // labels at the hands come later
+    EXPECT_EQ(act(1000), before);
+}
