@@ -25,12 +25,13 @@ protected:
         const double x = at[0] - from[0], y = at[1] - from[1], z = at[2] - from[2];
         const double down = -std::atan2(y, std::hypot(x, z)), round = std::atan2(x, z);
         constexpr double DEGREES = 180 / std::numbers::pi;
-        stage.Do(
-            Json{{"do", "picture"},
-                 {"file", file.string()},
-                 {"size", {960, 720}},
-                 {"from", {{"position", from}, {"rotation", {down * DEGREES, round * DEGREES, 0}}}}}
-                .dump());
+        stage.Do(Json{{"do", "head"},
+                      {"tracked", true},
+                      {"position", from},
+                      {"rotation", {down * DEGREES, round * DEGREES, 0}}}
+                     .dump());
+        Frames(5); // labels turn to the eyes
+        stage.Do(Json{{"do", "picture"}, {"file", file.string()}, {"size", {960, 720}}}.dump());
         KeepPicture(DecodeImage(engine::ReadFile(file)).value(), name);
     }
 
@@ -158,6 +159,22 @@ TEST_F(DrawingTools, AnArcGetsItsBulgeAfterItsEnd)
     EXPECT_NEAR(edit[0]["end_angle"].get<double>(), 0.761013, 1e-6);
     EXPECT_EQ(edit[0]["numsegs"], 12);
     EXPECT_EQ(edit[1]["op_name"], "Arc");
+}
+
+TEST_F(DrawingTools, ABoxIsSixFaces)
+{
+    Take("T_Box");
+    Tip({0.005, 0.003, -0.004});
+    EXPECT_EQ(Hint(), "box from vertex");
+    DragBefore("box", {0.005, 0.003, -0.004}, {-1.003, 0.604, -1.202}, {-0.3, 1.6, -2.6});
+    const auto edit = Edit();
+    ASSERT_EQ(edit.size(), 7u);
+    constexpr double DEPTH = -1.2 * L, HEIGHT = 0.6 * L;
+    ExpectPoint(edit[0]["v_list"],
+                {0, DEPTH, 0, 0, DEPTH, HEIGHT, -L, DEPTH, HEIGHT, -L, DEPTH, 0});
+    for (size_t face = 0; face < 6; ++face)
+        EXPECT_EQ(edit[face]["cmd"], "edit_add_face");
+    EXPECT_EQ(edit[6]["op_name"], "Box");
 }
 
 TEST_F(DrawingTools, AnOffsetCopiesTheBorderOfAFace)

@@ -4,6 +4,7 @@
 #include "content/tools/drawing/Pointers.h"
 #include "content/tools/framework/Toolbox.h"
 #include "engine/scene/Template.h"
+#include "tools/drawing/T_Box.h"
 #include "tools/drawing/T_Circle.h"
 #include "tools/drawing/T_Eraser.h"
 #include "tools/drawing/T_FreeHand.h"
@@ -73,6 +74,15 @@ const Wire WAVE = [] {
     return wave;
 }();
 
+// As one draws it on paper: its outline, and the three edges of the near corner.
+std::vector<Wire> Cube(float angle)
+{
+    std::vector<Wire> wires{Turned(Polygon(6, REACH, 30), angle)};
+    for (float to : {30.0f, 150.0f, 270.0f})
+        wires.push_back(Turned({{0, 0}, Polygon(1, REACH, to)[0]}, angle));
+    return wires;
+}
+
 // As small pictures in undo buttons.
 const Wire UPPER_LID = Arc({0, -0.008f}, 0.0153f, 32, 148);
 const Wire LOWER_LID = Turned(UPPER_LID, 180);
@@ -103,6 +113,9 @@ POINTER("Tools/Polygon Pointer", OV_POLYGON_TOOL,
 POINTER("Tools/Arc Pointer", OV_ARC_TOOL, AddSign(root, ARC_SIGN, "Pointers/Orange"))
 POINTER("Tools/Arc Pointer End", OV_ARC_END, AddSign(root, ARC_SIGN, "Pointers/Green"))
 POINTER("Tools/Arc Pointer Bulge", OV_ARC_MIDDLE, AddSign(root, BULGE_SIGN, "Pointers/Green"))
+POINTER("Tools/Box Pointer", OV_BOX_TOOL, AddSign(root, Cube(0), "Pointers/Orange"))
+POINTER("Tools/Box Pointer Three Steps", OV_BOX_THREE_STEPS,
+        AddSign(root, Cube(30), "Pointers/Orange"))
 POINTER("Tools/Offset Pointer", OV_OFFSET_TOOL,
         AddFlat(root, {Rectangle(WIDE, WIDE), Rectangle(WIDE / 2, WIDE / 2)}, "Pointers/Orange"))
 POINTER("Tools/Freehand Pointer", OV_FREEHAND_TOOL, AddSign(root, {WAVE}, "Pointers/Orange"))
@@ -190,6 +203,12 @@ static const bool ARC = AddTool("Pencil Arc", [](GrayTool& icon) {
     tool->pencilArcStart = icon.toolPrefab;
     tool->pencilArcEnd = Resource<O_Pointer>("Tools/Arc Pointer End");
     tool->pencilArcMiddle = Resource<O_Pointer>("Tools/Arc Pointer Bulge");
+});
+static const bool BOX = AddTool("Box", [](GrayTool& icon) {
+    icon.toolPrefab = Resource<O_Pointer>("Tools/Box Pointer");
+    auto tool = icon.object->Add<T_Box>();
+    tool->newEdgeMat = Resource<Material>("Drawing/New line");
+    tool->boxThreeSteps = Resource<O_Pointer>("Tools/Box Pointer Three Steps");
 });
 static const bool OFFSET = AddTool("Offset", [](GrayTool& icon) {
     icon.toolPrefab = Resource<O_Pointer>("Tools/Offset Pointer");
