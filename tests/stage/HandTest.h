@@ -29,6 +29,11 @@ protected:
         Frames(200);
         peer.Connect("127.0.0.1", stage.Port());
     }
+    struct WithoutDesktop {};
+    explicit HandTest(WithoutDesktop) : StageTest(With({"--set", "local_model=new"}))
+    {
+        Frames(200);
+    }
 
     // ── Hands ──
     void Tip(const Place& to, const char* hand = RIGHT)
