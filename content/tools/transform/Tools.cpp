@@ -5,6 +5,7 @@
 #include "content/tools/transform/Looks.h"
 #include "content/vrui/Solids.h"
 #include "tools/transform/T_Axes.h"
+#include "tools/transform/T_FixingModel.h"
 #include "tools/transform/T_Move.h"
 #include "tools/transform/T_MoveFreehand.h"
 
@@ -142,5 +143,30 @@ static const bool AXES = AddTool("Axes", [](GrayTool& icon) {
          {"Tools/Red Axis", "Tools/Green Axis", "Tools/Blue Axis", "Tools/Axes Origin"})
         tool->axesPointers.push_back(Resource<O_Pointer>(pointer));
 });
+
+// ── Fixing the model in the room: no icon starts it ──
+
+POINTER("Transform/Fixing moves", OV_FIXING_MOVES, {
+    for (const Vector3& to :
+         {Vector3(1, 0, 0), Vector3(-1, 0, 0), Vector3(0, 0, 1), Vector3(0, 0, -1)})
+        arrows::AddStraight(root, "Pointers/Orange", Vector3(0), to * 0.05f, 0.005f,
+                            {.radius = 0.009f, .length = 0.02f});
+})
+POINTER("Transform/Fixing turns here", OV_FIXING_TURNS_HERE, {
+    auto ring = SceneObject::Create("Ring", root.transform);
+    Solids solids;
+    solids.AddRing(0.04f, 0.005f, Matrix4x4(1));
+    ring->Add<MeshHolder>()->mesh = solids.Finish("Ring");
+    ring->Add<MeshRenderer>()->materials = {Resource<Material>("Pointers/Orange")};
+})
+POINTER("Transform/Fixing turns", OV_FIXING_TURNS,
+        arrows::AddBent(root, "Pointers/Orange", {0, 0, 0.08f}, 0.08f, 40))
+ENGINE_TEMPLATE("Transform/Fixing the model", [](SceneObject& root) {
+    auto tool = root.Add<T_FixingModel>();
+    tool->moveArrowsPointer = Resource<O_Pointer>("Transform/Fixing moves");
+    tool->rotateCenterPointer = Resource<O_Pointer>("Transform/Fixing turns here");
+    tool->rotatePointer = Resource<O_Pointer>("Transform/Fixing turns");
+    tool->lineMat = Resource<Material>("Pointers/Orange");
+})
 
 ENGINE_FOLDER("tools/transform", {})

@@ -67,6 +67,26 @@ TEST_F(FreehandTest, AGroupGoesAndTurnsWithTheHand)
     EXPECT_NEAR(delta[14], 39.37, 0.001);
 }
 
+TEST_F(FreehandTest, ATurnStaysWhenTheOtherHandIsLost)
+{
+    Load(BoxAndGroup({2, 0, 0}, 0.5));
+    Carry({2.25, 0.505, 0.25}, {2.25, 0.605, 0.25}, [&] {
+        left().tracked = true;
+        MoveTo({2.505, 0.35, 0.25}, 0);
+        SettledFrames(5);
+        EXPECT_EQ(ToolDriver::CurrentHints(Hand(0)).hint, "rotate");
+        Trigger(true, 0);
+        SettledFrames(3);
+        MoveTo({2.25, 0.35, 0.505}, 0);
+        SettledFrames(5);
+        left().tracked = false;
+        SettledFrames(5);
+    });
+    const auto delta = Numbers(Move(Edit())["delta"]);
+    ASSERT_EQ(delta.size(), 16u);
+    EXPECT_LT(delta[0], 0.9);
+}
+
 TEST_F(FreehandTest, ATiltedGroupIsSetDownFlush)
 {
     for (const bool rescale : {false, true}) {
