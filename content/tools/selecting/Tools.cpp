@@ -33,11 +33,12 @@ const Sign PLUS_MINUS{{0.55f, 0.16f, 0.6f, 1},
 const Sign TURNING_ARROW{{0.1f, 0.42f, 0.8f, 1},
                          "a 12 12 6.8 -40 230; a 12 12 7.6 -40 230; f 12.6 1.2 3 3.6 10 11"};
 
-// A needle with its point in the origin, and a tile with the sign at its other end, beside the tip.
+// A needle with its point in the origin, and a tile with the sign above it: labels
+// of the hand begin at its sides.
 void AddSign(SceneObject& root, const Sign& sign)
 {
     constexpr float SIZE = 0.03f; // metres
-    const Vector3 end{0.011f, 0.017f, -0.006f}, middle{0.023f, 0.031f, -0.008f};
+    const Vector3 end{-0.002f, 0.021f, -0.006f}, middle{-0.003f, 0.038f, -0.008f};
     auto needle = SceneObject::Create("Needle", root.transform);
     Solids solids;
     solids.AddTurned({{0, 0}, {0.0013f, glm::length(end)}, {0, glm::length(end)}}, Matrix4x4(1),
