@@ -108,6 +108,7 @@ SelectionWalks::FaceEdgeSet SelectionWalks::FindAllEdgesAndFaces(const Geometry:
     constexpr float TOLERANCE = 1e-4f;
     const auto group = access.read_access.CurrentGroup();
     FaceEdgeSet found;
+    std::unordered_set<const FaceEdgeDefinition*> found_before; // each is met at all its corners
     std::unordered_set<Vector3d> seen(pending.begin(), pending.end());
     while (!pending.empty()) {
         const Vector3d vertex = pending.back();
@@ -117,9 +118,10 @@ SelectionWalks::FaceEdgeSet SelectionWalks::FindAllEdgesAndFaces(const Geometry:
             access, *group, [&](const BBox& box) { return box.TouchesAll(around); },
             [&](const AbstractGeometry& geometry) {
                 const FaceEdgeDefinition& definition = geometry.Definition();
-                if (!definition.ContainsVertex(vertex) ||
-                    !found.insert(geometry.GetFaceEdgeDefinition()))
+                if (found_before.contains(&definition) || !definition.ContainsVertex(vertex))
                     return;
+                found_before.insert(&definition);
+                found.insert(geometry.GetFaceEdgeDefinition());
                 definition.ForEachVertex([&](const Vector3d& other) {
                     if (seen.insert(other).second)
                         pending.push_back(other);
