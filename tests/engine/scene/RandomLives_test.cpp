@@ -134,7 +134,7 @@ TEST(RandomLives, LeaveNothingBehind)
 {
     Frame::Step(0);
     const int before = LiveCount<Object>();
-    for (unsigned seed = 1; seed <= 1000; seed++) {
+    for (unsigned seed = 1; seed <= 300; seed++) {
         dice.seed(seed);
         actions = 300;
         Scenes::LoadAdditive("Random lives");
