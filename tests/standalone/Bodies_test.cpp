@@ -4,6 +4,7 @@
 
 #include "standalone/ModelCheck.h"
 #include "standalone/ModellingTest.h"
+#include "tools/selecting/SelectRecords.h"
 #include "tools/transform/T_Smoove.h"
 
 using testing::IsEmpty;
@@ -122,6 +123,35 @@ TEST_F(Bodies, AreCopiedInARow)
     ExpectBody(24, 48, 4 * 32);
     EXPECT_NO_THROW(FaceAt({16, 2, 1}));
     EXPECT_THAT(model.selected.faces, IsEmpty());
+}
+
+TEST_F(Bodies, HideAnEdgeOnBothOfItsFaces)
+{
+    const SymEdge edge{{0, 2, 0}, {4, 2, 0}};
+    auto hidden = [&] {
+        int faces = 0;
+        for (auto& face : Faces())
+            for (auto& side : face->EnumHiddenEdges())
+                faces += VertexBVH::AlmostSameEdge(side, edge);
+        return faces;
+    };
+    auto option = [](int mask, int set) {
+        auto record = NewRecord<KEdgeOption>();
+        record->mask = mask;
+        record->set = set;
+        return record;
+    };
+    Run({Pick(edge), option(1, 1)});
+    EXPECT_EQ(hidden(), 2);
+    Run({Pick(edge), option(2, 0)});
+    EXPECT_EQ(hidden(), 0);
+    EXPECT_THROW(model.Run({Pick(edge), option(4, 4)}), std::runtime_error);
+}
+
+TEST_F(Bodies, RefuseWhatTheEngineCantDo)
+{
+    for (const char* command : {"edit_hide", "edit_intersect", ""})
+        EXPECT_THROW(model.Run({Simple(command)}), MissingOperation) << command;
 }
 
 // This loop crosses itself, so its triangles would need another corner.
