@@ -128,7 +128,7 @@ ENGINE_MATERIAL("Drawing/Rubber", "Lit", [](Material& m) {
     m.Set("_Color", Color{0.95f, 0.45f, 0.5f, 1});
 })
 ENGINE_MATERIAL("Drawing/New line", "OverlayLine", [](Material& m) {
-    m.Set("_Color", Color{0.95f, 0.42f, 0.05f, 1});
+    m.Set("_Color", Color{0.62f, 0.08f, 0.85f, 1});
 })
 ENGINE_MATERIAL("Drawing/Guide", "OverlayLine", [](Material& m) {
     m.Set("_Color", Color{0.5f, 0.5f, 0.5f, 1});

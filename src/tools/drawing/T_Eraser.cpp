@@ -320,8 +320,9 @@ void T_Eraser::HandleAccept()
     }
     Selection& selection = Selection::Current();
     if (erasing->kind == EraseKind::Selection) {
-        ExecuteOnSelection(New::edit_delete(), apply_erase, ExecuteOp::BlinkSelected::ForRemoval);
-        selection.ClearSelection();
+        if (ExecuteOnSelection(New::edit_delete(), apply_erase,
+                               ExecuteOp::BlinkSelected::ForRemoval))
+            selection.ClearSelection();
         return;
     }
     NoteSelectionOfOthers();
@@ -332,8 +333,8 @@ void T_Eraser::HandleAccept()
     if (edit.empty())
         return;
     edit.insert(edit.end(), {New::edit_delete(), apply_erase});
-    ExecuteOp::ExecuteOperations(nat, std::move(edit), ExecuteOp::BlinkSelected::ForRemoval);
-    selection.ClearSelection();
+    if (ExecuteOp::ExecuteOperations(nat, std::move(edit), ExecuteOp::BlinkSelected::ForRemoval))
+        selection.ClearSelection();
 }
 
 void T_Eraser::HandleCancel()

@@ -13,6 +13,8 @@ protected:
     void AddTools(engine::SceneObject& icon) override
     {
         tool = icon.Add<Tool>();
+        using Fields = boost::describe::describe_members<Tool, boost::describe::mod_public>;
+        boost::mp11::mp_for_each<Fields>([&](auto field) { Fill((*tool).*field.pointer); });
         Prepare(*tool);
     }
     virtual void Prepare(Tool&) {}
@@ -65,4 +67,9 @@ protected:
     }
 
     engine::Ref<Tool> tool;
+
+private:
+    void Fill(engine::Ref<engine::Material>& field) { field = selection().looks.unlitMaterial; }
+    void Fill(engine::Ref<O_Pointer>& field) { field = selection().tinySpherePrefab; }
+    void Fill(auto&) {}
 };

@@ -17,7 +17,6 @@ protected:
     }
     void Prepare(T_Circle& circle) override
     {
-        circle.newEdgeMat = selection().looks.unlitMaterial;
         circle.hintName = "polygon";
         circle.operationName = "Polygon";
         circle.nsides = 5;

@@ -10,7 +10,6 @@ namespace {
 
 class EraserTest : public DrawingTest<T_Eraser> {
 protected:
-    void Prepare(T_Eraser& eraser) override { eraser.hidePointer = selection().tinySpherePrefab; }
     std::string Commands()
     {
         std::string commands;
@@ -80,6 +79,21 @@ TEST_F(EraserTest, ALockedGroupStaysAndSoDoesTheSelection)
     ASSERT_EQ(selection().currently_selected.Count(), 1);
     EXPECT_TRUE(
         std::dynamic_pointer_cast<Selection::SelectAlongEdge>(selection().currently_selected[0]));
+}
+
+TEST_F(EraserTest, FromEmptyAirItTakesTheWholeSelection)
+{
+    Load(BoxWithGroup());
+    selection().AddToSelection({0, 0, 0}, {1, 0, 0});
+    selection().AddToSelection({0, 0, 0}, {0, 1, 0});
+    Hold({0.5, 2, 0.5}, 5);
+    EXPECT_EQ(Hint(), "erase selection");
+    Trigger(true);
+    SettledFrames(3);
+    Trigger(false);
+    EXPECT_EQ(Commands(), "edit_pick_edge edit_pick_edge edit_save_old_selection edit_pick_edge "
+                          "edit_pick_edge edit_delete apply ");
+    EXPECT_FALSE(selection().HasSelection());
 }
 
 TEST_F(EraserTest, StrokesAreRubbedOutAndLabelsGoAtOnce)

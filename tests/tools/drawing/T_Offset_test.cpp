@@ -7,14 +7,7 @@ using peers::Json;
 
 namespace {
 
-class OffsetTest : public DrawingTest<T_Offset> {
-protected:
-    void Prepare(T_Offset& offset) override
-    {
-        offset.newSegmentMat = offset.lineToEdgeMat = offset.lineToLineMat =
-            selection().looks.unlitMaterial;
-    }
-};
+using OffsetTest = DrawingTest<T_Offset>;
 
 } // namespace
 

@@ -11,11 +11,6 @@ constexpr double L = 39.37007874015748; // inches in a metre
 
 class RectangleTest : public DrawingTest<T_Rectangle> {
 protected:
-    void Prepare(T_Rectangle& rectangle) override
-    {
-        rectangle.newLockedEdgeMat = selection().looks.unlitMaterial;
-        rectangle.rectangleTwoSteps = selection().tinySpherePrefab;
-    }
     void Choose(const std::string& menu_line)
     {
         for (const PopupMenuItem& item : tool->ToolMenuCommands(Hand()))
@@ -72,4 +67,14 @@ TEST_F(RectangleTest, InTwoStepsTheBaseRunsAnywhereAndTheWidthAcrossIt)
     Hold({-0.9, 0, 0.1});
     Click();
     ExpectCorners(Corners(), {{0, 0}, {-0.3, -0.4}, {-0.7, -0.1}, {-0.4, 0.3}});
+}
+
+TEST_F(RectangleTest, WithoutWidthItIsSentAsItIs)
+{
+    Load(peers::MakeBox());
+    Hold({0, 0, 0});
+    Click();
+    Hold({-1, 0, 0});
+    Click();
+    ExpectCorners(Corners(), {{0, 0}, {-1, 0}, {-1, 0}, {0, 0}});
 }
