@@ -1,7 +1,11 @@
 #include "standalone/VertexBVH.h"
 
+#include <cmath>
+#include <limits>
 #include <stdexcept>
 #include <unordered_set>
+
+#include "core/CheckFinite.h"
 
 namespace {
 
@@ -85,19 +89,69 @@ Vector3d BVHVertex::Position() const
 
 // ── Vertices ──
 
+VertexBVH::~VertexBVH() = default;
+
+// Small enough that few vertices share a cell, and large against the tolerance.
+constexpr double CELL_SIZE = 1.0 / 512; // m
+
+VertexBVH::Cell VertexBVH::CellOf(const Vector3d& point)
+{
+    auto number = [](double x) {
+        return int64_t(std::floor(std::clamp(x, -1e12, 1e12) / CELL_SIZE));
+    };
+    return {number(point.x), number(point.y), number(point.z)};
+}
+
+size_t VertexBVH::CellHash::operator()(const Cell& cell) const
+{
+    uint64_t hash = uint64_t(cell.x) * 0x9E3779B97F4A7C15u;
+    hash = (hash ^ hash >> 32 ^ uint64_t(cell.y)) * 0xBF58476D1CE4E5B9u;
+    hash = (hash ^ hash >> 32 ^ uint64_t(cell.z)) * 0x94D049BB133111EBu;
+    return hash ^ hash >> 32;
+}
+
 BVHVertex* VertexBVH::TryGetVertex(const Vector3d& point) const
 {
-    const engine::Vector3 at(point);
-    BVHVertex* found = nullptr;
-    LocateSelect([&](BVHNodeBase& node) -> std::optional<bool> {
-        if (!node.bbox().Contains(at))
-            return false;
-        if (!node.IsLeaf())
-            return true;
-        found = static_cast<BVHVertex*>(&node);
-        return std::nullopt;
-    });
-    return found;
+    // How far away the corner may be whose box, in single precision, holds this point.
+    const double largest = std::max({std::abs(point.x), std::abs(point.y), std::abs(point.z)});
+    const double reach = 2 * POINT_EPSILON + largest * std::numeric_limits<float>::epsilon();
+    if (reach > 2 * CELL_SIZE) { // kilometres out, where boxes span many cells
+        BVHVertex* found = nullptr;
+        LocateSelect([&](BVHNodeBase& node) -> std::optional<bool> {
+            if (!node.bbox().Contains(engine::Vector3(point)))
+                return false;
+            if (!node.IsLeaf())
+                return true;
+            found = static_cast<BVHVertex*>(&node);
+            return std::nullopt;
+        });
+        return found;
+    }
+    const Cell from = CellOf(point - Vector3d::one * reach),
+               to = CellOf(point + Vector3d::one * reach);
+    for (int64_t x = from.x; x <= to.x; x++)
+        for (int64_t y = from.y; y <= to.y; y++)
+            for (int64_t z = from.z; z <= to.z; z++)
+                if (auto cell = cells.find({x, y, z}); cell != cells.end())
+                    for (auto& vertex : cell->second)
+                        if (vertex->Holds(point))
+                            return vertex.get();
+    return nullptr;
+}
+
+void VertexBVH::LocateSelect(BVH::SelectNode locator) const
+{
+    if (!has_tree) {
+        std::vector<std::shared_ptr<BVHVertex>> all;
+        for (auto& [cell, vertices] : cells)
+            all.insert(all.end(), vertices.begin(), vertices.end());
+        std::sort(all.begin(), all.end(), [](auto& a, auto& b) { return a->number < b->number; });
+        BVH::ObjectsAdder(const_cast<VertexBVH&>(*this)).AddObjects(int(all.size()), [&](int i) {
+            return all[i];
+        });
+        has_tree = true;
+    }
+    BVH::LocateSelect(locator);
 }
 
 BVHVertex& VertexBVH::operator[](const Vector3d& point) const
@@ -111,9 +165,25 @@ BVHVertex& VertexBVH::AddVertex(const Vector3d& point)
 {
     if (auto vertex = TryGetVertex(point))
         return *vertex;
+    if (!CheckFinite::IsFinite(point))
+        throw std::invalid_argument("a vertex that isn't finite");
     auto vertex = std::make_shared<BVHVertex>(point);
-    AddObject(vertex);
+    vertex->number = ++vertices_made;
+    vertex->cell_point = point;
+    cells[CellOf(point)].push_back(vertex);
+    if (has_tree)
+        AddObject(vertex);
     return *vertex;
+}
+
+void VertexBVH::Remove(BVHVertex& vertex)
+{
+    if (has_tree)
+        RemoveObject(vertex);
+    auto cell = cells.find(CellOf(vertex.cell_point));
+    std::erase_if(cell->second, [&](auto& other) { return other.get() == &vertex; });
+    if (cell->second.empty())
+        cells.erase(cell);
 }
 
 std::vector<Vector3d> VertexBVH::EnumAllVertices() const
@@ -143,7 +213,7 @@ void VertexBVH::RemoveFedef(const FaceEdgeRef& fedef)
         if (!vertex)
             return;
         if (vertex->RemoveAndNowEmpty(fedef))
-            RemoveObject(*vertex);
+            Remove(*vertex);
         else
             vertex->CornerWentAway(point);
     });

@@ -43,11 +43,18 @@ private:
     std::unordered_map<const FaceEdgeDefinition*, size_t> places; // in fedefs; once there are many
     mutable Vector3d position;
     mutable bool position_may_be_gone = false; // its corner was removed
+    uint64_t number = 0;                       // in the order of making
+    Vector3d cell_point;                       // by which the index keeps it
 };
 
-class VertexBVH : public BVH {
+class VertexBVH : private BVH {
 public:
     static constexpr double E2 = POINT_EPSILON2; // m²
+
+    VertexBVH() = default;
+    ~VertexBVH();
+    // As BVH does; the leaves are BVHVertex.
+    void LocateSelect(BVH::SelectNode locator) const;
 
     // ── Vertices ──
 
@@ -102,4 +109,21 @@ public:
         bool strictly; // not on the boundary
     };
     std::vector<PointInside> EnumPointsInsideFace(const FaceDefinition& fdef) const;
+
+private:
+    // Points are found by the cell in which they lie; the tree is only for boxes, and built when
+    // the first one is asked for.
+    struct Cell {
+        int64_t x, y, z;
+        bool operator==(const Cell&) const = default;
+    };
+    struct CellHash {
+        size_t operator()(const Cell& cell) const;
+    };
+    static Cell CellOf(const Vector3d& point);
+    void Remove(BVHVertex& vertex);
+
+    std::unordered_map<Cell, std::vector<std::shared_ptr<BVHVertex>>, CellHash> cells;
+    uint64_t vertices_made = 0;
+    mutable bool has_tree = false;
 };
