@@ -108,6 +108,20 @@ TEST_F(DrawingTools, TheEraserTakesAFaceAndTheEdgesOfACorner)
                                         "edit_delete", "apply"}));
 }
 
+TEST_F(DrawingTools, TheErasersMenuShowsAgainWhatWasHidden)
+{
+    Take("T_Eraser");
+    Tip({0.3, 1.3, -0.2});
+    Menu();
+    EXPECT_TRUE(FindText("paste in place"));
+    Picture("eraser-menu", {0.3, 1.5, -0.7}, {0.3, 1.3, -0.2});
+    const auto line = FindText("unhide all");
+    ASSERT_TRUE(line);
+    Tip(*line);
+    Click();
+    EXPECT_EQ(Commands(Edit()), (std::vector<std::string>{"edit_unhide_all", "apply"}));
+}
+
 TEST_F(DrawingTools, ACircleLiesOnTheFaceWhereItBegins)
 {
     Take("Circle");
