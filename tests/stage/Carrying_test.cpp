@@ -1,0 +1,147 @@
+// Hands move, copy, turn and drop what the desktop has sent, and it hears exactly that.
+
+#include "engine/KeepPicture.h"
+#include "engine/TestFolder.h"
+#include "engine/platform/Files.h"
+#include "stage/HandTest.h"
+
+using namespace engine;
+
+namespace {
+
+constexpr double METRE = 39.37007874015748; // inches
+
+peers::Model BoxAndGroup(peers::Point corner, double size) // Z up, as the desktop counts
+{
+    peers::BoxLook look;
+    look.groups = {{corner, size}};
+    return peers::MakeBox(look);
+}
+
+class Carrying : public HandTest {
+protected:
+    explicit Carrying(std::vector<std::string> arguments = {}) : HandTest(std::move(arguments)) {}
+
+    void Press(const Place& to, const std::function<void()>& meanwhile = {})
+    {
+        Trigger(true);
+        Tip(to);
+        Frames(60);
+        if (meanwhile)
+            meanwhile();
+        Trigger(false);
+    }
+    static void ExpectDelta(const std::vector<Json>& edit, const std::vector<double>& expected,
+                            double tolerance)
+    {
+        ASSERT_GE(edit.size(), 2u);
+        const auto delta = edit[edit.size() - 2]["delta"].get<std::vector<double>>();
+        ASSERT_EQ(delta.size(), expected.size());
+        for (size_t i = 0; i < delta.size(); ++i)
+            EXPECT_NEAR(delta[i], expected[i], tolerance) << i;
+    }
+    void Keep(const std::string& name, const Place& from = {2, 1.9, -1.9})
+    {
+        const Path file = folder.path / (name + ".png");
+        stage.Do(Json{{"do", "picture"},
+                      {"file", file.string()},
+                      {"size", {1200, 900}},
+                      {"from", {{"position", from}, {"rotation", {20, -25, 0}}}}}
+                     .dump());
+        KeepPicture(DecodeImage(engine::ReadFile(file)).value(), name);
+    }
+    TestFolder folder;
+};
+
+class CarryingWithoutScale : public Carrying {
+protected:
+    CarryingWithoutScale() : Carrying({"--set", "unity_freehand_rescale=0"}) {}
+};
+
+} // namespace
+
+TEST_F(Carrying, AFaceAndItsCopies)
+{
+    Load(peers::MakeBox());
+    Take("T_Move");
+    Tip({0.5, 1.005, 0.5});
+    EXPECT_EQ(Hint(), "move/copy face center");
+    Press({0.503, 1.313, 0.498}, [&] { Keep("move a face"); });
+    auto edit = Edit();
+    ASSERT_EQ(edit.size(), 7u);
+    ExpectDelta(edit, {0, 0, 0.31 * METRE}, 1e-9);
+    EXPECT_TRUE(IsBlinking());
+    Answer(peers::MakeBox());
+
+    Tip({0.5, 1.005, 0.5});
+    Frames(20);
+    Press({0.503, 1.313, 0.498}, [&] {
+        Hand({{"stick", {0, 0.9}}}, RIGHT);
+        Frames(40, 1 / 64.0); // steps after 0.45 s, then after 0.15 s
+        Hand({{"stick", {0, 0}}}, RIGHT);
+        Frames(5);
+        Keep("copy a face", {1, 1.6, -0.8});
+    });
+    edit = Edit();
+    ASSERT_EQ(edit.size(), 3u);
+    EXPECT_EQ(edit[1]["copy"], 3);
+    EXPECT_EQ(edit[2]["op_name"], "Array");
+}
+
+TEST_F(Carrying, AGroupsCornersStickToTheBox)
+{
+    Load(BoxAndGroup({2, 0.2, 0.7}, 0.5));
+    Take("T_Move");
+    Tip({2.25, 1.205, 0.45});
+    Frames(20);
+    Press({0.45, 1.503, 0.45}, [&] { Keep("stand a group on the box"); });
+    const auto edit = Edit();
+    ASSERT_EQ(edit.size(), 3u);
+    EXPECT_EQ(edit[0], (Json{{"cmd", "edit_pick_group"}, {"id", 41}}));
+    ExpectDelta(edit, {-70.866, 0, 11.811}, 0.001);
+}
+
+TEST_F(Carrying, TheOtherHandTurns)
+{
+    Load(BoxAndGroup({2, 0, 0}, 0.5));
+    Take("T_Move");
+    Tip({2.25, 0.505, 0.25});
+    Frames(20);
+    Press({2.25, 0.813, 0.25}, [&] {
+        Tip({2.505, 0.56, 0.25}, LEFT);
+        EXPECT_EQ(Hint(LEFT), "rotate/scale");
+        Keep("offer to turn");
+        Trigger(true, LEFT);
+        Tip({2.25, 0.56, 0.5}, LEFT);
+        Frames(30);
+        Keep("turn a group");
+        Trigger(false, LEFT);
+    });
+    ExpectDelta(Edit(), {0, 1, 0, 0, -1, 0, 0, 0, 0, 0, 1, 0, 98.425, -78.740, 12.205, 1}, 0.001);
+}
+
+TEST_F(CarryingWithoutScale, AGroupIsSetDownFlush)
+{
+    Load(BoxAndGroup({0.3, 0.3, 1.5}, 0.4));
+    Take("T_MoveFreehand");
+    Tip({0.5, 1.905, 0.5});
+    Frames(20);
+    Press({0.5, 1.412, 0.5}, [&] { Keep("set a group down"); });
+    ExpectDelta(Edit(), {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, -19.685, 1}, 0.001);
+}
+
+TEST_F(Carrying, TheAxesGoToACorner)
+{
+    Load(peers::MakeBox());
+    Take("T_Axes");
+    Tip({0.2, 0.2, -0.3});
+    Frames(20);
+    Keep("axes", {0.4, 0.35, -0.6});
+    Tip({1, 1, 1});
+    Frames(20);
+    Click();
+    const auto edit = Edit();
+    ASSERT_EQ(edit.size(), 2u);
+    EXPECT_EQ(edit[0]["org"], (std::vector{METRE, METRE, METRE}));
+    EXPECT_EQ(edit[1]["op_name"], "Move Axes");
+}
