@@ -16,12 +16,8 @@ class DrawingTools : public HandTest {
 protected:
     DrawingTools() { Load(peers::MakeBox()); }
 
-    // As a person sees it who stands there and looks at the place. Only for those who look.
-    void Picture(const char* name, const Place& from, const Place& at)
+    void StandAndLook(const Place& from, const Place& at)
     {
-        if (!std::getenv("PICTURES"))
-            return;
-        const Path file = folder.path / "picture.png";
         const double x = at[0] - from[0], y = at[1] - from[1], z = at[2] - from[2];
         const double down = -std::atan2(y, std::hypot(x, z)), round = std::atan2(x, z);
         constexpr double DEGREES = 180 / std::numbers::pi;
@@ -31,6 +27,14 @@ protected:
                       {"rotation", {down * DEGREES, round * DEGREES, 0}}}
                      .dump());
         Frames(5); // labels turn to the eyes
+    }
+    // As a person sees it who stands there and looks at the place. Only for those who look.
+    void Picture(const char* name, const Place& from, const Place& at)
+    {
+        if (!std::getenv("PICTURES"))
+            return;
+        StandAndLook(from, at);
+        const Path file = folder.path / "picture.png";
         stage.Do(Json{{"do", "picture"}, {"file", file.string()}, {"size", {960, 720}}}.dump());
         KeepPicture(DecodeImage(engine::ReadFile(file)).value(), name);
     }
@@ -111,10 +115,11 @@ TEST_F(DrawingTools, TheEraserTakesAFaceAndTheEdgesOfACorner)
 TEST_F(DrawingTools, TheErasersMenuShowsAgainWhatWasHidden)
 {
     Take("T_Eraser");
+    StandAndLook({0.3, 1.6, -0.6}, {0.3, 1.3, -0.2});
     Tip({0.3, 1.3, -0.2});
     Menu();
     EXPECT_TRUE(FindText("paste in place"));
-    Picture("eraser-menu", {0.3, 1.5, -0.7}, {0.3, 1.3, -0.2});
+    Picture("eraser-menu", {0.3, 1.6, -0.6}, {0.3, 1.3, -0.2});
     const auto line = FindText("unhide all");
     ASSERT_TRUE(line);
     Tip(*line);
