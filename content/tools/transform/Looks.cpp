@@ -80,9 +80,9 @@ static void Paint(Material& m, Color color, float alpha)
     m.Set("_Color", color);
 }
 ENGINE_MATERIAL("Transform/Moved", "UnlitTransparent",
-                [](Material& m) { Paint(m, SelectionAssets::SELECTED_COLOR, 0.4f); })
+                [](Material& m) { Paint(m, SelectionAssets::SELECTED_COLOR, 0.28f); })
 ENGINE_MATERIAL("Transform/Copied", "UnlitTransparent",
-                [](Material& m) { Paint(m, SelectionAssets::ADD_COLOR, 0.35f); })
+                [](Material& m) { Paint(m, SelectionAssets::ADD_COLOR, 0.28f); })
 ENGINE_MATERIAL("Transform/Outlines", "OverlayLine", [](Material& m) { Paint(m, {}, 1); })
 
 #define GROUPS(path, material)                                                                     \
