@@ -28,27 +28,27 @@ BVHVertex::BVHVertex(const Vector3d& point) : BVHNodeBase(BoxAround(point)), pos
 
 void BVHVertex::Add(const FaceEdgeRef& fedef)
 {
-    if (!places.empty() && !places.emplace(fedef.get(), fedefs.size()).second)
+    if (places && !places->emplace(fedef.get(), fedefs.size()).second)
         return;
     fedefs.push_back(fedef);
-    if (!places.empty() || fedefs.size() <= FEW)
+    if (places || fedefs.size() <= FEW)
         return;
-    const std::vector<FaceEdgeRef> many = std::exchange(fedefs, {});
-    for (auto& one : many)
-        if (places.emplace(one.get(), fedefs.size()).second)
+    places = std::make_unique<std::unordered_map<const FaceEdgeDefinition*, size_t>>();
+    for (auto& one : std::exchange(fedefs, {}))
+        if (places->emplace(one.get(), fedefs.size()).second)
             fedefs.push_back(one);
 }
 
 bool BVHVertex::RemoveAndNowEmpty(const FaceEdgeRef& fedef)
 {
     size_t place = fedefs.size();
-    if (auto found = places.find(fedef.get()); found != places.end()) {
-        place = found->second;
-        places.erase(found);
-        if (place + 1 < fedefs.size())
-            places[fedefs.back().get()] = place;
-    } else if (places.empty()) {
+    if (!places) {
         place = std::find(fedefs.rbegin(), fedefs.rend(), fedef).base() - fedefs.begin() - 1;
+    } else if (auto found = places->find(fedef.get()); found != places->end()) {
+        place = found->second;
+        places->erase(found);
+        if (place + 1 < fedefs.size())
+            (*places)[fedefs.back().get()] = place;
     }
     if (place >= fedefs.size())
         return false; // it wasn't here

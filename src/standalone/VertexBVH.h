@@ -40,7 +40,8 @@ private:
     void CornerWentAway(const Vector3d& point);
 
     std::vector<FaceEdgeRef> fedefs;
-    std::unordered_map<const FaceEdgeDefinition*, size_t> places; // in fedefs; once there are many
+    // Of each entry in `fedefs`; none while there are few, as nearly everywhere.
+    std::unique_ptr<std::unordered_map<const FaceEdgeDefinition*, size_t>> places;
     mutable Vector3d position;
     mutable bool position_may_be_gone = false; // its corner was removed
     uint64_t number = 0;                       // in the order of making
