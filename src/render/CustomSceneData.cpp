@@ -2,6 +2,7 @@
 
 #include "core/Offered.h"
 #include "engine/frame/Log.h"
+#include "engine/gpu/Camera.h"
 #include "engine/physics/Physics.h"
 #include "engine/scene/Bundle.h"
 #include "render/IModelRoot.h"
@@ -90,6 +91,8 @@ void CustomSceneData::SwitchToNewScene(const std::string& name)
         Scenes::Unload(scene);
         for (auto& collider : custom_scene_root->Below<Collider>(true))
             collider->object->layer = LAYER;
+        if (existing_static_lighting && custom_scene_root->Below<Light>().empty())
+            existing_static_lighting->SetActive(true); // it brings no light of its own
         Log::Info("New scene now in use");
     } catch (const std::exception& failure) {
         Log::Error(std::string("Failed to load the new scene! (") + failure.what() + ")");

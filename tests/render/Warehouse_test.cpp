@@ -218,7 +218,8 @@ protected:
     static std::string Bundle(const std::string& scene, const std::string& object)
     {
         return R"({"format":"quorvane scene","scene":")" + scene + R"(","objects":[{"name":")" +
-               object + R"(","collider":"box"},{"name":"Air"}]})";
+               object + R"(","collider":"box"},{"name":"Air"})" +
+               (object == "Hedge" ? "" : R"(,{"name":"Sun","light":[1,1,0.8]})") + "]}";
     }
 
     Ref<CustomSceneData> scenes = Resource<CustomSceneData>("CustomSceneData");
@@ -244,6 +245,7 @@ TEST_F(CustomScene, HangsBelowTheModelUntilTheNextOne)
     Frames(8);
     EXPECT_FALSE(root->transform->Find("CustomScene/Wall"));
     EXPECT_TRUE(root->transform->Find("CustomScene/Hedge"));
+    EXPECT_TRUE(lighting->ActiveSelf()); // it would be dark without
 
     Send(Bundle("Garden", "Late"), Bundle("Shared", "Nothing"));
     scenes->ClearCustomSceneData();

@@ -3,13 +3,15 @@
 //     {"format":"quorvane scene","scene":"Garden",
 //      "meshes":[{"vertices":[x,y,z,…],"normals":[x,y,z,…],"uv":[u,v,…],"triangles":[0,1,2,…]}],
 //      "objects":[{"name":"Wall","parent":-1,"position":[0,1,0],"rotation":[0,90,0],"scale":[1,1,1],
-//                  "layer":0,"mesh":0,"color":[1,1,1,1],"collider":"mesh"}]}
+//                  "layer":0,"mesh":0,"color":[1,1,1,1],"collider":"mesh"},
+//                 {"name":"Sun","rotation":[50,30,0],"light":[1,1,0.9]}]}
 //
 // Normals and uv may be missing. `parent` and `mesh` count from 0, -1 is none; parents stand before
-// their children. Colliders: "", "box", "mesh".
+// their children. Colliders: "", "box", "mesh". A light is its colour, and shines along +Z.
 
 #include "engine/scene/Bundle.h"
 
+#include "engine/gpu/Camera.h"
 #include "engine/gpu/Mesh.h"
 #include "engine/physics/Physics.h"
 #include "engine/platform/Json.h"
@@ -34,9 +36,11 @@ struct BundleObject {
     int layer = 0, mesh = -1;
     Vector4 color{1};
     std::string collider;
+    std::optional<Vector3> light;
 };
 BOOST_DESCRIBE_STRUCT(BundleObject, (),
-                      (name, parent, position, rotation, scale, layer, mesh, color, collider))
+                      (name, parent, position, rotation, scale, layer, mesh, color, collider,
+                       light))
 struct Bundle {
     std::string format, scene;
     std::vector<BundleMesh> meshes;
@@ -124,6 +128,8 @@ void Build(const Bundle& bundle)
             material->Set("_Color", Color{from.color.r, from.color.g, from.color.b, from.color.a});
             object->Add<MeshRenderer>()->materials = {material};
         }
+        if (from.light)
+            object->Add<Light>()->color = {from.light->r, from.light->g, from.light->b, 1};
         if (from.collider == "mesh")
             object->Add<MeshCollider>()->mesh = meshes[from.mesh];
         else if (from.collider == "box") {
