@@ -96,12 +96,3 @@ bool InboundCommands::Dispatch(const Inbound& in)
     }
     return true;
 }
-
-std::vector<std::string> InboundCommands::EmptySlots()
-{
-    std::vector<std::string> empty;
-    for (const auto& [cmd, slot] : slots->by_name)
-        if (!slot.handler)
-            empty.push_back(cmd);
-    return empty;
-}

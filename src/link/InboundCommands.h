@@ -31,5 +31,4 @@ struct InboundCommands {
     static void Fill(std::string_view cmd, Handler handler);
     // False: no such command.
     static bool Dispatch(const Inbound& in);
-    static std::vector<std::string> EmptySlots();
 };

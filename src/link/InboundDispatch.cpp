@@ -28,31 +28,33 @@ void NetworkConn::ProcessIncomingLocalCommand(const std::shared_ptr<LocalThreadC
         engine::Log::Warning(NumberOfLastLine() + "Unexpected local command: " + command.cmd);
 }
 
+void NetworkConn::Fill(const char* cmd, void (*handle)(NetworkConn&, const Inbound&))
+{
+    InboundCommands::Fill(
+        cmd, [handle](const Inbound& in) { handle(*SceneLoader::Get<NetworkConn>(), in); });
+}
+
 void NetworkConn::FillOwnSlots()
 {
-    auto fill = [this](const char* cmd, void (*handle)(NetworkConn&, const Inbound&)) {
-        InboundCommands::Fill(
-            cmd, [conn = Ref<NetworkConn>(this), handle](const Inbound& in) { handle(*conn, in); });
-    };
-    fill("", [](NetworkConn&, const Inbound& in) {
+    Fill("", [](NetworkConn&, const Inbound& in) {
         if (in.local_conn)
             in.local_conn->ReceiveRemotePlayerPosition(in.record.rawdata);
     });
-    fill("mouse", [](NetworkConn&, const Inbound& in) {
+    Fill("mouse", [](NetworkConn&, const Inbound& in) {
         if (in.record.v.empty())
             SceneLoader::Get<MouseReporter>()->MouseInactive();
         else
             SceneLoader::Get<MouseReporter>()->MouseActive(QCommand::Vec3dList(in.record.v));
     });
-    fill("layers", [](NetworkConn& hub, const Inbound& in) { hub.Layers(in.record); });
-    fill("scenes", [](NetworkConn& hub, const Inbound& in) {
+    Fill("layers", [](NetworkConn& hub, const Inbound& in) { hub.Layers(in.record); });
+    Fill("scenes", [](NetworkConn& hub, const Inbound& in) {
         hub.model->all_scenes.clear();
         for (const std::string& name : in.record.names)
             hub.model->all_scenes.push_back({name, {}, {}, nullptr});
         if (auto pages = Offered<ILayersAndScenes>())
             pages->UpdatedSceneList();
     });
-    fill("set_scene", [](NetworkConn& hub, const Inbound& in) {
+    Fill("set_scene", [](NetworkConn& hub, const Inbound& in) {
         if (auto* scene = FindScene(*hub.model, in.record)) {
             scene->v_location = in.record.v;
             scene->hidden_layers.reset();
@@ -60,25 +62,25 @@ void NetworkConn::FillOwnSlots()
                 scene->hidden_layers = in.record.id_list;
         }
     });
-    fill("set_scene_shadow_info", [](NetworkConn& hub, const Inbound& in) {
+    Fill("set_scene_shadow_info", [](NetworkConn& hub, const Inbound& in) {
         if (auto* scene = FindScene(*hub.model, in.record))
             scene->shadow_info = std::make_shared<const QCommand>(in.record);
     });
-    fill("shadow_info", [](NetworkConn& hub, const Inbound& in) {
+    Fill("shadow_info", [](NetworkConn& hub, const Inbound& in) {
         hub.model->SetShadowAndFogInfoFromNetwork(in.record, false);
         if (hub.IsViewingCloudModel())
             hub.model->saved_initial_cloud_shadow_info =
                 std::make_shared<const QCommand>(in.record);
     });
-    fill("setconfig", [](NetworkConn& hub, const Inbound& in) { hub.SetConfig(in.record); });
-    fill("model_filename", [](NetworkConn& hub, const Inbound& in) {
+    Fill("setconfig", [](NetworkConn& hub, const Inbound& in) { hub.SetConfig(in.record); });
+    Fill("model_filename", [](NetworkConn& hub, const Inbound& in) {
         hub.model->remote_filename = in.record.name;
         hub.model->model_guid = in.record.names.empty() ? "" : in.record.names[0];
         hub.model->RestorePositionInNewModel();
     });
-    fill("model_filename_save",
+    Fill("model_filename_save",
          [](NetworkConn& hub, const Inbound& in) { hub.ModelFilenameSave(in.record); });
-    fill("text_on_controller", [](NetworkConn&, const Inbound& in) {
+    Fill("text_on_controller", [](NetworkConn&, const Inbound& in) {
         if (in.record.names.size() < 2) {
             SetErrorTextOnController(in.record.name);
             return;
@@ -88,13 +90,13 @@ void NetworkConn::FillOwnSlots()
         box.text = in.record.names[1];
         ShowMessageBox(std::move(box));
     });
-    fill("load_remote_model",
+    Fill("load_remote_model",
          [](NetworkConn& hub, const Inbound& in) { hub.LoadRemoteModel(in.record.name); });
-    fill("disconnected", [](NetworkConn& hub, const Inbound&) {
+    Fill("disconnected", [](NetworkConn& hub, const Inbound&) {
         hub.ShutdownConn();
         Log("Lost connection");
     });
-    fill("debug", [](NetworkConn&, const Inbound& in) {
+    Fill("debug", [](NetworkConn&, const Inbound& in) {
         engine::Log::Info("net debug: " + in.record.name);
     });
 }

@@ -4,8 +4,8 @@
 #include "core/Offered.h"
 #include "core/SceneLoader.h"
 #include "link/ICloudSide.h"
-#include "model/INavigationSide.h"
 #include "link/IUserSide.h"
+#include "model/INavigationSide.h"
 #include "model/Model.h"
 #include "wire/KApplyGeometry.h"
 

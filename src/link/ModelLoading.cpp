@@ -58,71 +58,67 @@ GeomBkgndThread& NetworkConn::Thread() const
 
 void NetworkConn::FillLoadingSlots()
 {
-    auto fill = [this](const char* cmd, void (*handle)(NetworkConn&, const Inbound&)) {
-        InboundCommands::Fill(
-            cmd, [conn = Ref<NetworkConn>(this), handle](const Inbound& in) { handle(*conn, in); });
-    };
-    fill("clearmodel", [](NetworkConn& hub, const Inbound& in) { hub.ClearModel(in); });
-    fill("materials", [](NetworkConn& hub, const Inbound& in) {
+    Fill("clearmodel", [](NetworkConn& hub, const Inbound& in) { hub.ClearModel(in); });
+    Fill("materials", [](NetworkConn& hub, const Inbound& in) {
         const Matrix4x4d edit_transform = QCommand::Matrix(in.record.transform);
         hub.model->SetEditTransform(edit_transform);
         hub.model->materials->SetNames(in.record.names);
     });
-    fill("material", [](NetworkConn& hub, const Inbound& in) {
+    Fill("material", [](NetworkConn& hub, const Inbound& in) {
         hub.model->materials->ImportMaterial(in.record);
         if (hub.model->geometry && hub.model->geometry->cgeometry)
             hub.model->geometry->cgeometry->MaterialLoaded(in.record);
     });
-    fill("texture", [](NetworkConn& hub, const Inbound& in) {
+    Fill("texture", [](NetworkConn& hub, const Inbound& in) {
         hub.model->materials->ImportTexture(in.record);
         if (hub.model->geometry && hub.model->geometry->cgeometry)
             hub.model->geometry->cgeometry->TextureLoaded(in.record);
         SceneLoader::Get<SplashScreen>()->ProgressReceiveTexture();
     });
-    fill("pbrmat", [](NetworkConn& hub, const Inbound& in) {
+    Fill("pbrmat", [](NetworkConn& hub, const Inbound& in) {
         hub.model->materials->ImportPBRMaterial(in.record);
     });
-    fill("material_video", [](NetworkConn&, const Inbound& in) {
+    Fill("material_video", [](NetworkConn&, const Inbound& in) {
         SceneLoader::Get<VideoMaterials>()->ImportMaterialVideo(in.record);
     });
-    fill("custom_scene_data", [](NetworkConn&, const Inbound& in) {
+    Fill("custom_scene_data", [](NetworkConn&, const Inbound& in) {
         SceneLoader::Get<CustomSceneData>()->SetCustomSceneData(in.record.name, in.record.rawdata);
     });
-    fill("select_mat", [](NetworkConn& hub, const Inbound& in) {
+    Fill("select_mat", [](NetworkConn& hub, const Inbound& in) {
         hub.model->materials->TryReplaceMaterialByName(in.record.name);
     });
-    fill("start_update", [](NetworkConn& hub, const Inbound& in) { hub.StartUpdate(in.record); });
-    fill("setentities", [](NetworkConn& hub, const Inbound& in) {
+    Fill("start_update", [](NetworkConn& hub, const Inbound& in) { hub.StartUpdate(in.record); });
+    Fill("setentities", [](NetworkConn& hub, const Inbound& in) {
         const QCommand& record = in.record;
         hub.Thread().RSetEntities(record.id, record.rawdata, QCommand::Vec3dList(record.transform),
                                   CheckedInt(Value(record, 0)), record.name, record.dyncomp);
         SceneLoader::Get<SplashScreen>()->ProgressReceiveCDef();
     });
-    fill("addentities", [](NetworkConn& hub, const Inbound& in) {
+    Fill("addentities", [](NetworkConn& hub, const Inbound& in) {
         const QCommand& record = in.record;
         hub.Thread().RAddEntities(record.id, record.rawdata, QCommand::Vec3dList(record.transform),
                                   record.name, record.dyncomp);
     });
-    fill("remove_cdefs",
+    Fill("remove_cdefs",
          [](NetworkConn& hub, const Inbound& in) { hub.Thread().RRemoveCDefs(in.record.id_list); });
-    fill("modelcomplete", [](NetworkConn& hub, const Inbound& in) {
+    Fill("modelcomplete", [](NetworkConn& hub, const Inbound& in) {
         const int num_textures = CheckedInt(Value(in.record, 0));
         hub.Flush(false);
         SceneLoader::Get<SplashScreen>()->CompleteReceivedAllCDefs(num_textures);
     });
-    fill("updatecomplete", [](NetworkConn& hub, const Inbound&) { hub.Flush(false); });
-    fill("auto_transform_cdefs_done", [](NetworkConn& hub, const Inbound& in) {
+    Fill("updatecomplete", [](NetworkConn& hub, const Inbound&) { hub.Flush(false); });
+    Fill("auto_transform_cdefs_done", [](NetworkConn& hub, const Inbound& in) {
         hub.Thread().RStartUpdate(std::vector<int>{}, in.record.v);
         hub.Flush(false);
     });
-    fill("texturescomplete", [](NetworkConn& hub, const Inbound& in) { hub.TexturesComplete(in); });
-    fill("cancelwait",
+    Fill("texturescomplete", [](NetworkConn& hub, const Inbound& in) { hub.TexturesComplete(in); });
+    Fill("cancelwait",
          [](NetworkConn& hub, const Inbound& in) { hub.CmdCancelWait(in.record.id); });
-    fill("selection", [](NetworkConn& hub, const Inbound& in) {
+    Fill("selection", [](NetworkConn& hub, const Inbound& in) {
         if (!hub.OpenGroupsNatively())
             hub.Selection(in.record);
     });
-    fill("selection_client", [](NetworkConn& hub, const Inbound& in) {
+    Fill("selection_client", [](NetworkConn& hub, const Inbound& in) {
         if (hub.OpenGroupsNatively() && in.record.undone_ops == hub.NativeGroupClientId())
             hub.Selection(in.record);
     });
@@ -169,7 +165,8 @@ void NetworkConn::CmdClearModel(const std::shared_ptr<LocalThreadConnection>& fr
         from->ForgetWaitingEdits();
     // What was deferred for the old model's sake; edits and options still count.
     _latest_selection_command.reset();
-    done_updating[DU_SELECTION] = done_updating[DU_STARTPOINTCLOUD] = nullptr;
+    after_update.Forget(DU_SELECTION);
+    after_update.Forget(DU_STARTPOINTCLOUD);
     RemoveInitialTouchHint();
     if (auto cloud = Offered<ICloudSide>(); cloud && !cloud_conn)
         cloud->RemoveCloudNetworking();
@@ -333,9 +330,7 @@ void NetworkConn::ModelIsNowLoaded(bool orient_anim_only)
         selection->UpdateComplete(orient_anim_only);
     if (!orient_anim_only)
         model->UpdateAxesAndEditTransform();
-    for (auto& slot : done_updating)
-        if (auto act = std::exchange(slot, nullptr)) // it may defer itself again
-            Guarded(act);
+    after_update.RunAll();
 }
 
 void NetworkConn::FirstPlacement()
@@ -391,20 +386,16 @@ void NetworkConn::LinkIsLost()
 void NetworkConn::DoWhenNotUpdating(DoneUpdating index, std::function<void()> act)
 {
     if (model_is_updating == true)
-        done_updating.at(index) = std::move(act);
+        after_update.Put(index, std::move(act));
     else
         act();
 }
 
 void NetworkConn::CmdCancelWait(int command_id)
 {
-    if (command_id == 0)
-        feedback_id = 0;
-    else if (feedback_id != 0 && feedback_id < command_id)
-        feedback_id = command_id;
+    after_update.Acknowledge(command_id);
     DoWhenNotUpdating(DU_FEEDBACK, [hub = Ref<NetworkConn>(this)] {
-        ExecuteOp::RemoveBlinkingGameObjects(hub->feedback_id);
-        hub->feedback_id = -1;
+        ExecuteOp::RemoveBlinkingGameObjects(hub->after_update.TakeAcknowledged());
     });
 }
 

@@ -6,9 +6,7 @@
 //
 // Main thread, unless it says otherwise.
 
-#include <array>
 #include <cstdint>
-#include <deque>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -18,8 +16,10 @@
 #include "engine/frame/Event.h"
 #include "engine/frame/Task.h"
 #include "link/ActivityDetector.h"
+#include "link/AfterUpdate.h"
 #include "link/IUserSide.h"
 #include "link/InboundCommands.h"
+#include "link/MessageBoxes.h"
 #include "link/StatEvent.h"
 #include "model/Model.h"
 #include "wire/KBase.h"
@@ -168,6 +168,7 @@ private:
     // What the callbacks of a geometry thread share with the hub.
     struct ModelSource;
 
+    static void Fill(const char* cmd, void (*handle)(NetworkConn&, const Inbound&));
     void FillOwnSlots();
     void FillLoadingSlots();
     void AcceptNewConnection();
@@ -193,8 +194,6 @@ private:
 
     engine::Task StartLogicAndPossiblyInitialDialogBox();
     engine::Task AutoSaveHandler();
-    engine::Task ShowNextPendingMessageBoxes();
-    void QueueMessageBox(MessageBoxRequest box);
     void IssueAutoSaveAndSync();
     void AtQuit();
 
@@ -204,8 +203,7 @@ private:
     std::shared_ptr<ICloudConnection> cloud_conn;
     std::shared_ptr<IStandaloneHandler> standalone_handler;
 
-    std::array<std::function<void()>, _DU_TOTAL> done_updating;
-    int feedback_id = -1; // highest acknowledged edit that still blinks; 0: all
+    AfterUpdate<_DU_TOTAL> after_update;
     StatEvent initial_model_stat_event;
     std::optional<Timed::Time> model_load_start_time;
     std::string temporary_model_id;
@@ -214,8 +212,8 @@ private:
     bool update_is_open = false;                 // no flush has been queued for it yet
     std::optional<QCommand> _latest_selection_command;
     ActivityDetector activity_detector;
-    std::optional<std::deque<MessageBoxRequest>> pending_message_boxes; // while their task runs
-    bool sends_positions_itself = false;                                // no tools drive it
+    MessageBoxes message_boxes;
+    bool sends_positions_itself = false; // no tools drive it
     uint64_t on_pause = 0, on_focus = 0, on_quit = 0;
 };
 BOOST_DESCRIBE_STRUCT(NetworkConn, (engine::Component),

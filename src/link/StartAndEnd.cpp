@@ -40,20 +40,6 @@ constexpr const char* MEMORY_ERROR =
     "would likely be too slow to render. Try to simplify the model by removing parts like highly "
     "detailed components.";
 
-bool MessageBoxIsOpen()
-{
-    auto user = Offered<IUserSide>();
-    return user && user->IsMessageBoxVisible();
-}
-
-void OpenMessageBox(const MessageBoxRequest& box)
-{
-    if (auto user = Offered<IUserSide>())
-        user->OpenMessageBox(box);
-    else
-        Log::Warning("No dialog can show \"" + box.title + "\": " + box.text);
-}
-
 } // namespace
 
 void NetworkConn::OnCreated()
@@ -141,9 +127,9 @@ Task NetworkConn::StartLogicAndPossiblyInitialDialogBox()
         box.title = "Memory Error";
         box.is_red = true;
         box.text = MEMORY_ERROR;
-        OpenMessageBox(box);
+        MessageBoxes::Open(box);
         co_await NextFrame();
-        std::function<bool()> closed = [] { return !MessageBoxIsOpen(); };
+        std::function<bool()> closed = [] { return !MessageBoxes::OneIsOpen(); };
         co_await Until(closed);
         co_await Seconds(0.25);
     }
@@ -232,35 +218,8 @@ void NetworkConn::ReportGenericNetworkError()
 
 void NetworkConn::ShowMessageBox(MessageBoxRequest box)
 {
-    SceneLoader::OneShotEvent(
-        [box = std::move(box)] { SceneLoader::Get<NetworkConn>()->QueueMessageBox(box); });
-}
-
-void NetworkConn::QueueMessageBox(MessageBoxRequest box)
-{
-    const bool running = pending_message_boxes.has_value();
-    if (!running)
-        pending_message_boxes.emplace();
-    pending_message_boxes->push_back(std::move(box));
-    if (!running)
-        StartTask(Ref<Component>(this), ShowNextPendingMessageBoxes());
-}
-
-Task NetworkConn::ShowNextPendingMessageBoxes()
-{
-    co_await NextFrame();
-    while (!pending_message_boxes->empty()) {
-        if (!MessageBoxIsOpen() && model_is_updating != true) {
-            const MessageBoxRequest box = std::move(pending_message_boxes->front());
-            pending_message_boxes->pop_front();
-            Guarded(
-                [&box] { OpenMessageBox(box); }); // one that fails must not keep the others away
-            SceneLoader::OneShotEvent([hub = Ref<NetworkConn>(this)] {
-                if (hub)
-                    hub->CmdCancelWait(0);
-            });
-        }
-        co_await NextFrame();
-    }
-    pending_message_boxes.reset();
+    SceneLoader::OneShotEvent([box = std::move(box)] {
+        auto hub = SceneLoader::Get<NetworkConn>();
+        hub->message_boxes.Add(hub, box);
+    });
 }
