@@ -3,6 +3,8 @@
 
 #include "geometry/Geometry.h"
 
+#include <malloc.h>
+
 #include "core/BkgndThread.h"
 #include "core/RunState.h"
 #include "core/SceneLoader.h"
@@ -44,6 +46,16 @@ std::shared_ptr<Geometry> Geometry::Create(std::shared_ptr<IModelFeed> huge_sket
     return geometry;
 }
 
+// What is free stays with the process otherwise, and a headset ends the largest ones.
+static void GiveBackMemory(const std::function<bool()>& last_owner_has_gone)
+{
+    constexpr double LOOK_AGAIN = 0.25, PATIENCE = 20; // seconds; a selection may hold on for long
+    for (double waited = 0; !last_owner_has_gone() && waited < PATIENCE; waited += LOOK_AGAIN)
+        if (!BkgndThread::Pause(LOOK_AGAIN))
+            return;
+    malloc_trim(0);
+}
+
 void Geometry::Dispose()
 {
     if (cgeometry)
@@ -51,9 +63,12 @@ void Geometry::Dispose()
     // A large model takes a while to free. The renderer may belong to the main thread: its last
     // owner is an action there.
     BkgndThread::Start("free model", [self = shared_from_this(), feed = huge_sketch]() mutable {
+        const std::weak_ptr<Geometry> content = self;
+        const std::weak_ptr<IModelFeed> picture = feed;
         self->TakeApart();
         self.reset();
         SceneLoader::OneShotEvent([feed = std::move(feed)] {});
+        GiveBackMemory([&] { return content.expired() && picture.expired(); });
     });
 }
 
