@@ -26,6 +26,8 @@ void BufferStore::Allocate()
     if (name)
         return;
     Take(nullptr);
+    if (uncleared)
+        return;
     if (void* memory = glMapBufferRange(GL_COPY_WRITE_BUFFER, 0, bytes,
                                         GL_MAP_WRITE_BIT | GL_MAP_INVALIDATE_BUFFER_BIT)) {
         std::memset(memory, 0, bytes);
@@ -48,6 +50,7 @@ Ref<GpuBuffer> GpuBuffer::Create(int count, int stride, unsigned uses)
     buffer->count = count;
     buffer->stride = stride;
     buffer->store->bytes = int64_t{count} * stride;
+    buffer->store->uncleared = uses & UNCLEARED;
     return buffer;
 }
 

@@ -84,9 +84,12 @@ void CommandBuffer::ClearTarget(bool depth, bool color, Vector4 value)
 }
 
 void CommandBuffer::Draw(Ref<Mesh> mesh, int sub_mesh, const Matrix4x4& place,
-                         Ref<Material> material, int pass, const Properties& block)
+                         Ref<Material> material, int pass, const Properties& block,
+                         std::optional<Bounds> within)
 {
     Record(*recording, [=](Painter& painter) {
+        if (within && !painter.Sees(*within, place))
+            return;
         DrawSettings settings;
         settings.material = material;
         settings.pass = pass;
@@ -117,11 +120,13 @@ void CommandBuffer::Draw(Ref<Renderer> renderer, Ref<Material> material)
 
 void CommandBuffer::DrawProcedural(Topology topology, const Vertices& vertices,
                                    const Matrix4x4& place, Ref<Material> material, int pass,
-                                   const Properties& block)
+                                   const Properties& block, std::optional<Bounds> within)
 {
     if (topology == Topology::Quads)
         throw std::invalid_argument("quads are drawn from meshes only");
     Record(*recording, [=](Painter& painter) {
+        if (within && !painter.Sees(*within, place))
+            return;
         DrawSettings settings;
         settings.material = material;
         settings.pass = pass;

@@ -1,6 +1,8 @@
 #pragma once
 // Recorded drawing: runs as often as a camera that it is attached to draws.
 
+#include <optional>
+
 #include "engine/gpu/Mesh.h"
 
 namespace engine {
@@ -34,11 +36,13 @@ public:
     // Temporaries, or CAMERA_TARGET; contents are kept.
     void SetTargets(std::vector<Prop> colors, Prop depth);
     void ClearTarget(bool depth, bool color, Vector4 value = Vector4(0));
+    // Pass -1: all. Cameras that don't see `within`, which `place` moves as well, skip the draw.
     void Draw(Ref<Mesh> mesh, int sub_mesh, const Matrix4x4& place, Ref<Material> material,
-              int pass, const Properties& block = {}); // pass -1: all
+              int pass, const Properties& block = {}, std::optional<Bounds> within = {});
     void Draw(Ref<Renderer> renderer, Ref<Material> material);
     void DrawProcedural(Topology topology, const Vertices& vertices, const Matrix4x4& place,
-                        Ref<Material> material, int pass, const Properties& block = {});
+                        Ref<Material> material, int pass, const Properties& block = {},
+                        std::optional<Bounds> within = {});
     // The material reads the source as `main_texture`. No target: the camera's own.
     void Blit(Ref<Texture> source, Ref<RenderTexture> target, Ref<Material> material = {},
               int pass = 0, Rect area = {0, 0, 1, 1});

@@ -407,6 +407,20 @@ void Painter::ClearTarget(bool depth, bool color, Vector4 value)
     }
 }
 
+// Never false for what is in the picture. The planes before and behind it aren't exact, as they
+// follow the order of depth.
+bool Painter::Sees(const Bounds& bounds, const Matrix4x4& place) const
+{
+    for (const Vector4& plane : FrustumPlanes(view_projection * place)) {
+        const Vector3 normal(plane);
+        const float nearest =
+            glm::dot(normal, bounds.center) + plane.w + glm::dot(glm::abs(normal), bounds.extents);
+        if (nearest < 0)
+            return false;
+    }
+    return true;
+}
+
 void Painter::UseUnitSquare()
 {
     // Depth doesn't count: whatever lies in the square is drawn.

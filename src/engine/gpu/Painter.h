@@ -54,6 +54,7 @@ public:
     void Dispatch(ComputeProgram& program, const Properties& values, int kernel, int groups);
 
     Camera* ForCamera() const { return camera; }
+    bool Sees(const Bounds& bounds, const Matrix4x4& place) const;
 
     Properties globals;
 

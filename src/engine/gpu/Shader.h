@@ -38,12 +38,19 @@
 
 namespace engine {
 
-enum Use : unsigned { STORAGE = 1, CONSTANT = 2, VERTEX = 4, INDEX = 8, INDIRECT = 16 };
+enum Use : unsigned {
+    STORAGE = 1,
+    CONSTANT = 2,
+    VERTEX = 4,
+    INDEX = 8,
+    INDIRECT = 16,
+    UNCLEARED = 32 // nobody reads what he hasn't written: clearing large ones takes long
+};
 
 struct BufferStore;
 class GpuBuffer : public Object {
 public:
-    static Ref<GpuBuffer> Create(int count, int stride, unsigned uses); // zeroed
+    static Ref<GpuBuffer> Create(int count, int stride, unsigned uses); // zeroed, or not
     ~GpuBuffer() override;
     int Count() const { return count; }
     int Stride() const { return stride; }

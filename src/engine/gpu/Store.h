@@ -52,11 +52,12 @@ PixelFormat GlFormat(Format format, bool srgb);
 struct BufferStore {
     GLuint name = 0;
     int64_t bytes = 0;
+    bool uncleared = false;
     GLuint view = 0; // as a buffer texture
     GLenum view_format = 0;
     ~BufferStore();
     void Take(const void* content); // new memory, or OutOfGpuMemory
-    void Allocate();                // zeroed, when it has no memory yet
+    void Allocate(); // when it has no memory yet; zeroed unless it may stay uncleared
 };
 
 struct Program;
