@@ -4,6 +4,7 @@
 #include <stdexcept>
 
 #include "core/SentrySdk.h"
+#include "engine/frame/Frame.h"
 #include "engine/scene/Template.h"
 
 using namespace engine;
@@ -31,6 +32,7 @@ bool ShadowVSM::UpdateShadowsFull(const ShadowParameters& parameters)
     for (int level = numCascades - 1; level >= 0; --level)
         ComputeCascade(parameters, level);
     Finish(parameters);
+    depth = {}, blurred = {};
     return true;
 }
 
@@ -125,6 +127,33 @@ static Vector4 FloorDepth(const Camera& camera, const std::optional<Vector4>& fl
     return {x, y, middle - (x + y) / 2, 1};
 }
 
+// Each cascade draws to the same ones: to find memory for them takes longer than to draw.
+void ShadowVSM::MakeCascadeTargets()
+{
+    last_update = Clock::FrameTime();
+    if (depth.Get() && depth->Info().width == resolutionAndroid)
+        return;
+    TargetInfo info;
+    info.width = info.height = resolutionAndroid;
+    info.format = FullPrecision()
+                      ? FirstSupported({Format::ARGBFloat}, "ARGBFloat mode is not supported!")
+                      : FirstSupported({Format::ARGBHalf, Format::ARGBFloat},
+                                       "ARGBFloat mode is not supported!");
+    blurred = Owned<RenderTexture>(RenderTexture::Create(info));
+    info.depth_bits = 24;
+    info.samples = 4;
+    depth = Owned<RenderTexture>(RenderTexture::Create(info));
+    for (auto* target : {&depth, &blurred})
+        (*target)->wrap_u = (*target)->wrap_v = Wrap::Clamp;
+}
+
+void ShadowVSM::ReleaseIfIdle()
+{
+    constexpr double SECONDS = 5; // a model that is being moved needs them again and again
+    if (depth.Get() && Clock::FrameTime() > last_update + SECONDS)
+        depth = {}, blurred = {};
+}
+
 void ShadowVSM::ComputeCascade(const ShadowParameters& parameters, int level)
 {
     SentrySdk::AddBreadcrumb("ComputeCascade " + std::to_string(level));
@@ -133,16 +162,7 @@ void ShadowVSM::ComputeCascade(const ShadowParameters& parameters, int level)
     camera->far_plane = parameters.scale * depthOfShadowRange;
     camera->near_plane = -camera->far_plane;
 
-    TargetInfo info;
-    info.width = info.height = resolutionAndroid;
-    info.format = FullPrecision()
-                      ? FirstSupported({Format::ARGBFloat}, "ARGBFloat mode is not supported!")
-                      : FirstSupported({Format::ARGBHalf, Format::ARGBFloat},
-                                       "ARGBFloat mode is not supported!");
-    info.depth_bits = 24;
-    info.samples = 4;
-    Owned<RenderTexture> depth(RenderTexture::Create(info));
-    depth->wrap_u = depth->wrap_v = Wrap::Clamp;
+    MakeCascadeTargets();
     camera->target = depth.Get();
     SentrySdk::AddBreadcrumb("ComputeCascade render");
     if (parameters.renderCamera)
@@ -152,10 +172,6 @@ void ShadowVSM::ComputeCascade(const ShadowParameters& parameters, int level)
     camera->target = nullptr;
 
     SentrySdk::AddBreadcrumb("ComputeCascade post-process True");
-    info.depth_bits = 0;
-    info.samples = 1;
-    Owned<RenderTexture> blurred(RenderTexture::Create(info));
-    blurred->wrap_u = blurred->wrap_v = Wrap::Clamp;
     Blit(depth.Get(), blurred.Get(), "BLUR_Y");
     SentrySdk::AddBreadcrumb("ComputeCascade final");
     blur_material->Set("FloorDepth", FloorDepth(*camera, parameters.floor));
@@ -214,6 +230,8 @@ void ShadowVSM::DestroyTargets()
 void ShadowVSM::DestroyInternals()
 {
     DestroyTargets();
+    depth = {};
+    blurred = {};
     shadow_camera = {};
 }
 

@@ -51,6 +51,7 @@ public:
     UpdateShadowsIncrementalCascade(const ShadowParameters& parameters); // none: likewise
     void DestroyTargets();
     void DestroyInternals(); // the camera as well
+    void ReleaseIfIdle();    // what only updates need, some seconds after the last one
     bool FullPrecision() const { return highPrecisionMode == HighPrecisionMode::Full; }
     engine::Ref<engine::RenderTexture> BackTarget() const { return back_target.Get(); }
 
@@ -59,11 +60,14 @@ public:
 private:
     engine::Owned<engine::RenderTexture> back_target;        // what shaders sample
     engine::Owned<engine::RenderTexture> render_back_target; // what the next map goes to
+    engine::Owned<engine::RenderTexture> depth, blurred;     // of one cascade
+    double last_update = 0;
     engine::Owned<engine::SceneObject> shadow_camera;
     engine::Owned<engine::Material> blur_material;
     engine::Owned<engine::CommandBuffer> blits;
 
     bool Prepare(const ShadowParameters& parameters); // false: sizes that can't be
+    void MakeCascadeTargets();
     void ComputeCascade(const ShadowParameters& parameters, int level);
     void Finish(const ShadowParameters& parameters); // the new map comes into use
     void Blit(engine::Ref<engine::RenderTexture> source, engine::Ref<engine::RenderTexture> target,

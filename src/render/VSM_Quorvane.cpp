@@ -73,6 +73,9 @@ void VSM_Quorvane::UpdateShadows(ZozeRevezu& renderer)
                            Offered<IModelRoot>()->RootTransform()->WorldToLocal());
     if (!ShadowsAreEnabled())
         return DisableShadows();
+    if (recompute != Recompute::No && !renderer.TryGetLocalBounds())
+        return DisableShadows(); // as long as nothing casts any
+    shadowvsm->ReleaseIfIdle();
     switch (recompute) {
     case Recompute::No:
         return;
