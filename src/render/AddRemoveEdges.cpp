@@ -125,8 +125,9 @@ void AddRemoveEdges::Done()
     int n = edges.Count();
     page_boxes.resize(edges.PageCount());
     if (n > mesh_edges_total) {
-        mesh_edges_total = std::max(n + n / 16, mesh_edges_total + mesh_edges_total / 8 + 32);
+        mesh_edges_total = std::max(n + n / 16, 2 * mesh_edges_total + 32);
         batch.Do(UploadJob::Kind::AllocateEdges, mesh_edges_total);
+        batch.beside = batch.whole = true;
         for (int page = 0; page < edges.PageCount(); ++page)
             SendPage(batch, page);
         if (n == 0) { // one segment without size, so that the buffers never hold garbage

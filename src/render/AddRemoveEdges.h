@@ -27,6 +27,10 @@ public:
     // Edges come back without their animation number.
     void UnhideAll() override;
     void SetAnimation(int edge_id, std::uint8_t animation) override; // not of a hidden edge
+    bool PrepareUploads(IMeshBuffers& buffers, std::size_t& budget) override
+    {
+        return pending_actions.Prepare(buffers, budget);
+    }
     void MainThreadFlush(IMeshBuffers& buffers, bool& nonempty, BBox& bounds) override;
     void Done() override;
     void ExtractMeshMinimal(int edge_id, std::vector<engine::Vector3>& out_vectors,

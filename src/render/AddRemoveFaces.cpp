@@ -11,10 +11,18 @@ using namespace engine;
 namespace {
 
 constexpr int FREE_SLOT = -42;
+constexpr int MOST_IN_PLACE = 200'000; // vertices
 
 int WithHeadroom(int n)
 {
     return n + n / 8 + 32;
+}
+
+// While a model comes its lists grow again and again, and each time all would have to be sent anew.
+int Grown(int n, int before)
+{
+    constexpr int FULL = 4'200'000; // a mesh that large takes no more faces
+    return std::max(WithHeadroom(n), std::min(2 * before, FULL));
 }
 
 } // namespace
@@ -160,22 +168,35 @@ void AddRemoveFaces::Done()
     const int unchanged = cpu_valid_count_t;
 
     PendingUploads::Batch batch;
-    int n = vertices.Count();
-    if (std::max(n, 1) > mesh_vertices_total || n < (mesh_vertices_total - 100000) / 4) {
-        mesh_vertices_total = WithHeadroom(n);
+    const int n = vertices.Count(), m = std::max(triangles.Count(), 1);
+    const bool too_few = std::max(n, 1) > mesh_vertices_total || m > mesh_triangles_total;
+    const bool far_too_many = n < (mesh_vertices_total - 100000) / 4;
+    // What moves in place must arrive within one frame. If that is much, and nearly all, new
+    // buffers are filled instead, while the old ones are drawn.
+    const int in_place = n - std::min(gpu_valid_count_v, n);
+    const bool all_anew = removed && in_place > MOST_IN_PLACE && in_place > n / 2;
+    const bool new_vertices = std::max(n, 1) > mesh_vertices_total || far_too_many || all_anew;
+    if (new_vertices) {
+        mesh_vertices_total = too_few ? Grown(n, mesh_vertices_total) : WithHeadroom(n);
         batch.Do(UploadJob::Kind::AllocateVertices, mesh_vertices_total);
         gpu_valid_count_v = 0;
     }
+    const bool only_appends = !removed && invalidate_normals_only.empty();
     SendVertexPages(batch);
     batch.bounds = TotalBox();
 
-    n = std::max(triangles.Count(), 1);
-    if (n > mesh_triangles_total || n < (mesh_triangles_total - 9000) / 2) {
-        mesh_triangles_total = WithHeadroom(n);
+    const bool new_triangles =
+        m > mesh_triangles_total || m < (mesh_triangles_total - 9000) / 2 || all_anew;
+    if (new_triangles) {
+        mesh_triangles_total = too_few ? Grown(m, mesh_triangles_total) : WithHeadroom(m);
         batch.Do(UploadJob::Kind::AllocateTriangles, mesh_triangles_total);
         cpu_valid_count_t = 0;
     }
     HiddenRanges hidden = CollectHiddenRanges();
+    batch.beside =
+        (new_vertices || only_appends) && (new_triangles || (!removed && hidden.empty()));
+    batch.whole = new_vertices && new_triangles;
+    batch.large = mesh_vertices_total > MOST_IN_PLACE;
     const auto skipped_before = std::exchange(pages_skipping, {});
     page_upload_starts.resize(
         std::min(page_upload_starts.size(), std::size_t(cpu_valid_count_t >> PAGE_SHIFT)));

@@ -65,6 +65,10 @@ public:
     void HideTemporarily(int face_id) override;
     void UnhideAll() override;
     void SetAnimation(int face_id, std::uint8_t animation) override;
+    bool PrepareUploads(IMeshBuffers& buffers, std::size_t& budget) override
+    {
+        return pending_actions.Prepare(buffers, budget);
+    }
     void MainThreadFlush(IMeshBuffers& buffers, bool& nonempty, BBox& bounds) override;
     void Done() override;
     void ExtractMeshMinimal(int face_id, std::vector<engine::Vector3>& out_vectors,

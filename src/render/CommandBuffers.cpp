@@ -242,6 +242,8 @@ void ZozeRevezu::State::BuildCommandBuffers(ZozeRevezu& owner, const Matrix4x4& 
             light = LinearColor(sun->color).linear * sun->intensity;
     }
 
+    animated_reach = FindAnimatedReach();
+    animated_reach.extents *= 1.25f; // they go on
     Actions actions;
     if (write_depth_texture)
         KeepDepthTexture(opaque);
@@ -269,9 +271,11 @@ void ZozeRevezu::State::BuildCommandBuffers(ZozeRevezu& owner, const Matrix4x4& 
             mesh.mpb.Set(prop::LIGHT_COLOR, light);
         }
         bool animated = ldr->GetAnimFlag(int(i));
+        mesh.within = WhereDrawn(mesh, animated);
         auto draw = [&, animated](CommandBuffer& commands, Ref<Material> material, int pass) {
             commands.SetKeyword(kw::ANIM_NO_BRANCH, !animated);
-            commands.Draw(mesh.buffers.mesh.Get(), 0, matrix, material, pass, mesh.mpb);
+            commands.Draw(mesh.buffers.mesh.Get(), 0, matrix, material, pass, mesh.mpb,
+                          mesh.within);
         };
 
         int kind = mesh.Kind();
@@ -335,6 +339,30 @@ Ref<Material> ZozeRevezu::State::PassthroughDepth(ZozeRevezu& owner)
     return passthrough_depth.Get();
 }
 
+Bounds ZozeRevezu::State::WhereDrawn(const DrawnMesh& mesh, bool animated) const
+{
+    Bounds bounds(mesh.bounds);
+    if (animated)
+        bounds.Enclose(animated_reach);
+    return bounds;
+}
+
+// The whole model, as each animation moves it now.
+Bounds ZozeRevezu::State::FindAnimatedReach() const
+{
+    BBoxBuilder box;
+    for (const auto& mesh : drawn)
+        if (mesh->nonempty)
+            box.Add(mesh->bounds);
+    const Bounds still(box.GetBBox());
+    Bounds reach = still;
+    for (int at = SharedTable::ANIM_MATRICES; at < SharedTable::ANIM_INVERSES; at += 3)
+        reach.Enclose(Transformed(
+            still, glm::transpose(Matrix4x4(small_shared_stuff[at], small_shared_stuff[at + 1],
+                                            small_shared_stuff[at + 2], Vector4(0, 0, 0, 1)))));
+    return reach;
+}
+
 void ZozeRevezu::State::DrawStandaloneEdges(ZozeRevezu& owner, DrawnMesh& mesh, unsigned opts,
                                             const Matrix4x4& matrix)
 {
@@ -342,13 +370,16 @@ void ZozeRevezu::State::DrawStandaloneEdges(ZozeRevezu& owner, DrawnMesh& mesh, 
     int edges = mesh.buffers.edges_count_or_borders_offset;
     bool thick = opts & EdgeStyle::DrawStandaloneEdgesThicker;
     opaque.SetKeyword(kw::THICK_EDGE, thick);
+    const Bounds within = WhereDrawn(mesh, true); // nobody notes whether edges are animated
     Vertices vertices;
     vertices.count = edges * (thick ? 8 : 2);
-    opaque.DrawProcedural(Topology::Lines, vertices, matrix, owner.edgeMaterial, 0, mesh.mpb);
+    opaque.DrawProcedural(Topology::Lines, vertices, matrix, owner.edgeMaterial, 0, mesh.mpb,
+                          within);
     if (opts & EdgeStyle::DrawTransparencyStandaloneEdges) {
         opaque.SetKeyword(kw::WITH_FADEOUT, opts & EdgeStyle::FadeOutTransparency);
         vertices.count = edges * 2;
-        opaque.DrawProcedural(Topology::Lines, vertices, matrix, owner.edgeMaterial, 1, mesh.mpb);
+        opaque.DrawProcedural(Topology::Lines, vertices, matrix, owner.edgeMaterial, 1, mesh.mpb,
+                              within);
     }
 }
 
@@ -385,8 +416,8 @@ void ZozeRevezu::State::BuildShadows(ZozeRevezu& owner)
         bool whole = m.Kind() == 0 || passthrough || (m.Kind() == 7 && pseudo_opaque_alpha >= 1);
         Properties block; // the pass that leaves out clear texels needs the textures
         if (whole) {
-            block.Set(VERTICES, m.buffers.MCompactVertices.Get());
-            block.Set(NORMALS, m.buffers.MNormals.Get());
+            block.Set(VERTICES, m.buffers.Shown().vertices.Get());
+            block.Set(NORMALS, m.buffers.Shown().normals.Get());
         } else {
             block = m.mpb;
         }

@@ -6,70 +6,89 @@ using namespace engine;
 
 namespace {
 
-// The old buffer goes first: a large model may not fit in twice.
+// One that was never shown goes first: a large model may not fit in three times.
 void Renew(Owned<GpuBuffer>& buffer, int count, int stride, unsigned uses)
 {
     buffer = {};
-    buffer = Owned<GpuBuffer>(GpuBuffer::Create(count, stride, uses));
+    buffer = Owned<GpuBuffer>(GpuBuffer::Create(count, stride, uses | UNCLEARED));
+}
+
+void Exchange(Owned<GpuBuffer>& shown, Owned<GpuBuffer>& coming)
+{
+    if (coming.Get())
+        shown = std::exchange(coming, {});
 }
 
 } // namespace
 
 void ComputeBuffersUVQ::AllocateVertices(int capacity)
 {
-    Renew(MCompactVertices, capacity, sizeof(CompactVertex), STORAGE);
-    Renew(MNormals, capacity, 4, STORAGE);
-    Renew(texcoords, capacity, sizeof(Vector3x2), VERTEX);
-    back_offset = capacity;
-    ConnectMesh();
+    Renew(coming.vertices, capacity, sizeof(CompactVertex), STORAGE);
+    Renew(coming.normals, capacity, 4, STORAGE);
+    Renew(coming.texcoords, capacity, sizeof(Vector3x2), VERTEX);
+    coming_vertex_count = 0;
 }
 
 void ComputeBuffersUVQ::AllocateTriangles(int capacity)
 {
-    Renew(triangles, 3 * capacity + ((capacity + 3) >> 2), 4, INDEX | STORAGE);
-    edges_count_or_borders_offset = 12 * capacity;
-    ConnectMesh();
+    Renew(coming.triangles, 3 * capacity + ((capacity + 3) >> 2), 4, INDEX | STORAGE);
+    coming_borders_offset = 12 * capacity;
 }
 
 void ComputeBuffersUVQ::AllocateEdges(int capacity)
 {
-    Renew(MCompactVertices, capacity, sizeof(EdgeSegment), STORAGE);
-    Renew(Qs, (capacity + 1) / 2, 4, STORAGE);
-}
-
-void ComputeBuffersUVQ::ConnectMesh()
-{
-    if (texcoords.Get() && triangles.Get())
-        mesh->UseBuffers(texcoords.Get(), {3, 3}, triangles.Get());
+    Renew(coming.vertices, capacity, sizeof(EdgeSegment), STORAGE);
+    Renew(coming.Qs, (capacity + 1) / 2, 4, STORAGE);
 }
 
 GpuBuffer& ComputeBuffersUVQ::At(MeshBuffer buffer) const
 {
+    auto newest = [](const Owned<GpuBuffer>& shown, const Owned<GpuBuffer>& coming) -> GpuBuffer& {
+        return *(coming.Get() ? coming : shown).Get();
+    };
     switch (buffer) {
     case MeshBuffer::Vertices:
-        return *MCompactVertices.Get();
+        return newest(shown.vertices, coming.vertices);
     case MeshBuffer::Normals:
-        return *MNormals.Get();
+        return newest(shown.normals, coming.normals);
     case MeshBuffer::TexCoords:
-        return *texcoords.Get();
+        return newest(shown.texcoords, coming.texcoords);
     case MeshBuffer::Triangles:
-        return *triangles.Get();
+        return newest(shown.triangles, coming.triangles);
     case MeshBuffer::EdgeWords:
         break;
     }
-    return *Qs.Get();
+    return newest(shown.Qs, coming.Qs);
 }
 
 void ComputeBuffersUVQ::Write(MeshBuffer buffer, std::size_t first_byte,
                               std::span<const std::uint8_t> bytes)
 {
     GpuBuffer& target = At(buffer);
-    int stride = target.Stride();
-    target.Write(bytes.data(), int(first_byte / stride), int(bytes.size() / stride));
+    const int stride = target.Stride(), first = int(first_byte / stride),
+              count = int(bytes.size() / stride);
+    target.Write(bytes.data(), first, count);
+    if (buffer == MeshBuffer::Vertices)
+        coming_vertex_count = std::max(coming_vertex_count, first + count);
 }
 
 void ComputeBuffersUVQ::SetTriangleCount(int count)
 {
     triangle_count = count;
     mesh->SetRange(0, 3 * count);
+}
+
+void ComputeBuffersUVQ::Show()
+{
+    Exchange(shown.vertices, coming.vertices);
+    Exchange(shown.normals, coming.normals);
+    Exchange(shown.Qs, coming.Qs);
+    vertex_count = coming_vertex_count;
+    if (coming.triangles.Get())
+        edges_count_or_borders_offset = coming_borders_offset;
+    const bool other_mesh = coming.texcoords.Get() || coming.triangles.Get();
+    Exchange(shown.texcoords, coming.texcoords);
+    Exchange(shown.triangles, coming.triangles);
+    if (other_mesh && shown.texcoords.Get() && shown.triangles.Get())
+        mesh->UseBuffers(shown.texcoords.Get(), {3, 3}, shown.triangles.Get());
 }

@@ -6,14 +6,17 @@
 
 class ComputeBuffersUVQ final : public IMeshBuffers {
 public:
-    engine::Owned<engine::GpuBuffer> MCompactVertices; // faces: CompactVertex; edges: EdgeSegment
-    engine::Owned<engine::GpuBuffer> MNormals;         // faces
-    engine::Owned<engine::GpuBuffer> Qs;               // edges: colour and animation, two a word
-    engine::Owned<engine::GpuBuffer> texcoords;        // faces: Vector3x2
-    engine::Owned<engine::GpuBuffer> triangles;        // faces: indices, then border bytes
-    engine::Owned<engine::Mesh> mesh;                  // draws the faces; made by the renderer
+    struct Buffers {
+        engine::Owned<engine::GpuBuffer> vertices;  // faces: CompactVertex; edges: EdgeSegment
+        engine::Owned<engine::GpuBuffer> normals;   // faces
+        engine::Owned<engine::GpuBuffer> Qs;        // edges: colour and animation, two a word
+        engine::Owned<engine::GpuBuffer> texcoords; // faces: Vector3x2
+        engine::Owned<engine::GpuBuffer> triangles; // faces: indices, then border bytes
+    };
+    const Buffers& Shown() const { return shown; }
+    engine::Owned<engine::Mesh> mesh; // draws the faces; made by the renderer
 
-    int back_offset = 0; // faces: room for so many vertices
+    int vertex_count = 0; // faces: that were written; behind them lies anything
     // Faces: byte offset of the border bytes in `triangles`; edges: how many there are.
     int edges_count_or_borders_offset = 0;
     int triangle_count = 0; // that are drawn
@@ -25,8 +28,11 @@ public:
                std::span<const std::uint8_t> bytes) override;
     void SetTriangleCount(int triangles) override;
     void SetEdgeCount(int edges) override { edges_count_or_borders_offset = edges; }
+    void Show() override;
 
 private:
     engine::GpuBuffer& At(MeshBuffer buffer) const;
-    void ConnectMesh();
+
+    Buffers shown, coming; // coming: those that aren't none take the place of the others at Show
+    int coming_vertex_count = 0, coming_borders_offset = 0;
 };

@@ -17,7 +17,8 @@ struct DrawnMesh {
     engine::Owned<engine::GpuBuffer> pair_table;
     engine::Owned<engine::GpuBuffer> hqedges_args_indices; // made when high-quality edges are drawn
     bool nonempty = false, failed = false;                 // failed: the last upload threw
-    BBox bounds;
+    BBox bounds;                                           // at rest
+    engine::Bounds within;                                 // with what animations move
 
     explicit DrawnMesh(std::shared_ptr<MeshInfo> info) : info(std::move(info)) {}
     bool IsEdges() const { return info->transparent_sides == TransparentSides::Edges; }
@@ -62,6 +63,7 @@ struct ZozeRevezu::State {
     engine::Owned<engine::GpuBuffer> gb_edge_colors; // made when edges have colours
     std::vector<engine::Vector4> small_shared_stuff;
     bool animation_upload_pending = false;
+    engine::Bounds animated_reach; // for which the command buffers were built
 
     engine::Vector3 light_direction{0, -1, 0};
     bool update_light_direction = false;
@@ -84,6 +86,7 @@ struct ZozeRevezu::State {
     void MainThreadFlushGeometry(ZozeRevezu& owner);
     void AdoptMeshes(ZozeRevezu& owner);
     void BuildPairTable(DrawnMesh& mesh);
+    bool PrepareUploads();
     void Upload(DrawnMesh& mesh);
     void BindBuffers(DrawnMesh& mesh);
     engine::Ref<engine::Material> Culling(engine::Ref<engine::Material> base, int cull);
@@ -91,6 +94,8 @@ struct ZozeRevezu::State {
     // CommandBuffers.cpp: drawing it
     void FindPasses(ZozeRevezu& owner);
     void BuildCommandBuffers(ZozeRevezu& owner, const engine::Matrix4x4& matrix);
+    engine::Bounds WhereDrawn(const DrawnMesh& mesh, bool animated) const;
+    engine::Bounds FindAnimatedReach() const;
     void BuildShadows(ZozeRevezu& owner);
     void DrawStandaloneEdges(ZozeRevezu& owner, DrawnMesh& mesh, unsigned opts,
                              const engine::Matrix4x4& matrix);

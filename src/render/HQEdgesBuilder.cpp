@@ -32,10 +32,10 @@ void HQEdgesBuilder::FindEdges(Ref<ComputeProgram> program, DrawnMesh& mesh,
     program->Set("MEdgeRenderingMinValue",
                  hidden_as_dashed ? BorderByte::VISIBLE : BorderByte::ALWAYS_VISIBLE);
     program->Set("MStop", triangles);
-    program->Set("MTriangles", mesh.buffers.triangles.Get());
+    program->Set("MTriangles", mesh.buffers.Shown().triangles.Get());
     program->Set("RWMArgsIndices", mesh.hqedges_args_indices.Get());
-    program->Set("MCompactVertices", mesh.buffers.MCompactVertices.Get());
-    program->Set("MNormals", mesh.buffers.MNormals.Get());
+    program->Set("MCompactVertices", mesh.buffers.Shown().vertices.Get());
+    program->Set("MNormals", mesh.buffers.Shown().normals.Get());
     DispatchBig(program, program->FindKernel("ExtractRealEdgeIndices"), triangles);
 }
 
@@ -65,8 +65,8 @@ void HQEdgesBuilder::Flush(const ZozeRevezu& renderer, ZozeRevezu::State& state,
             CommandBuffer& commands =
                 *(pseudoopaque ? state.cmdbuf_pseudoopaque : state.cmdbuf_opaque).Get();
             Properties block;
-            block.Set(VERTICES, mesh->buffers.MCompactVertices.Get());
-            block.Set(NORMALS, mesh->buffers.MNormals.Get());
+            block.Set(VERTICES, mesh->buffers.Shown().vertices.Get());
+            block.Set(NORMALS, mesh->buffers.Shown().normals.Get());
             block.SetConstants(PAIRS, mesh->pair_table.Get(), 0, MATERIALPAIR_BLOCK_BYTES);
             commands.SetKeyword(CHECK_FOR_DASHED,
                                 hidden_as_dashed || mesh->info->faces->any_edge_visible_but_dashed);
@@ -75,7 +75,7 @@ void HQEdgesBuilder::Flush(const ZozeRevezu& renderer, ZozeRevezu::State& state,
             Vertices vertices;
             vertices.indices = vertices.arguments = mesh->hqedges_args_indices.Get();
             commands.DrawProcedural(Topology::Lines, vertices, matrix, renderer.hqEdgeMaterial,
-                                    pass, block);
+                                    pass, block, mesh->within);
         }
     }
 }

@@ -33,11 +33,11 @@ void LightDirectionRecomputer::Recompute(const ComputeBuffersUVQ& buffers, Vecto
 {
     program->Set("MRWFoundAnimFlag", cb_anim_flags.Get());
     program->Set("MRevLightDirection", ComputeMRevLightDirection(light_direction));
-    program->Set("MRWCompactVertices", buffers.MCompactVertices.Get());
-    program->Set("MNormals", buffers.MNormals.Get());
+    program->Set("MRWCompactVertices", buffers.Shown().vertices.Get());
+    program->Set("MNormals", buffers.Shown().normals.Get());
     program->Set("MFoundAnimFlagIndex", mesh);
     must_refresh_anim_flags = true;
-    Dispatch(buffers.back_offset);
+    Dispatch(buffers.vertex_count);
 }
 
 void LightDirectionRecomputer::Dispatch(int threads)
@@ -57,11 +57,11 @@ bool LightDirectionRecomputer::GetAnimFlag(int mesh)
 
 std::vector<Vector3> LightDirectionRecomputer::ReextractMesh2(const ComputeBuffersUVQ& buffers)
 {
-    std::vector<Vector3> normals(buffers.back_offset);
+    std::vector<Vector3> normals(buffers.vertex_count);
     Owned<GpuBuffer> output(GpuBuffer::Create(int(normals.size()), sizeof(Vector3), STORAGE));
     program->Set("MOutput2", output.Get());
-    program->Set("MNormals", buffers.MNormals.Get());
-    Dispatch(buffers.back_offset);
+    program->Set("MNormals", buffers.Shown().normals.Get());
+    Dispatch(buffers.vertex_count);
     output->Read(normals.data(), 0, int(normals.size()));
     return normals;
 }

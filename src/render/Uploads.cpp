@@ -44,21 +44,50 @@ void PendingUploads::Add(Batch batch)
     arrived.push_back(std::move(batch));
 }
 
+void PendingUploads::TakeArrived()
+{
+    std::lock_guard hold(lock);
+    for (Batch& batch : arrived) {
+        if (batch.whole)
+            running.clear();
+        running.push_back(std::move(batch));
+    }
+    arrived.clear();
+}
+
+bool PendingUploads::Prepare(IMeshBuffers& buffers, std::size_t& budget)
+{
+    TakeArrived();
+    for (Batch& batch : running) {
+        if (!batch.beside)
+            return true;                // all at once, then
+        while (batch.jobs.size() > 1) { // the last one says how much is drawn
+            const std::size_t size = batch.jobs.front().size;
+            if (size > budget)
+                return false;
+            const bool finds_memory = batch.large && size > 0 && batch.jobs.front().first_byte == 0;
+            budget = finds_memory ? 0 : budget - size;
+            batch.jobs.front().Run(buffers);
+            batch.jobs.pop_front(); // its bytes are the larger part of what a load needs
+        }
+    }
+    return true;
+}
+
 void PendingUploads::Run(IMeshBuffers& buffers, bool& nonempty, BBox& bounds)
 {
-    {
-        std::lock_guard hold(lock);
-        std::move(arrived.begin(), arrived.end(), std::back_inserter(running));
-        arrived.clear();
-    }
+    TakeArrived();
+    const bool any = !running.empty();
     while (!running.empty()) {
         Batch& batch = running.front();
         while (!batch.jobs.empty()) {
             batch.jobs.front().Run(buffers);
-            batch.jobs.pop_front(); // its bytes are the larger part of what a load needs
+            batch.jobs.pop_front();
         }
         nonempty = batch.nonempty;
         bounds = batch.bounds;
         running.pop_front();
     }
+    if (any)
+        buffers.Show();
 }

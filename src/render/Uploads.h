@@ -2,6 +2,9 @@
 // What the geometry thread has prepared for the GPU. A job owns a copy of its bytes, since the
 // lists that they come from go on changing. The target is behind an interface: the renderer's
 // buffers, or plain arrays.
+//
+// Large batches take several frames. Meanwhile the old picture stays: what is written then lies in
+// new buffers, or behind what is drawn.
 
 #include <cstdint>
 #include <deque>
@@ -22,7 +25,7 @@ enum class MeshBuffer {
 class IMeshBuffers {
 public:
     virtual ~IMeshBuffers() = default;
-    // Room for so many; what was there is lost.
+    // Room for so many, empty. What was there is drawn until Show; writes go to the new ones.
     virtual void AllocateVertices(int capacity) = 0;
     virtual void AllocateTriangles(int capacity) = 0;
     virtual void AllocateEdges(int capacity) = 0;
@@ -30,6 +33,7 @@ public:
                        std::span<const std::uint8_t> bytes) = 0;
     virtual void SetTriangleCount(int triangles) = 0; // what is drawn, from the first one on
     virtual void SetEdgeCount(int edges) = 0;
+    virtual void Show() = 0; // new buffers take the place of the old ones
 };
 
 struct UploadJob {
@@ -50,15 +54,23 @@ public:
         std::deque<UploadJob> jobs;
         bool nonempty = false;
         BBox bounds;
+        bool beside = false; // touches nothing that is drawn, but for the counts at its end
+        bool large = false;  // its new buffers are: to find memory for one is a frame's work
+        bool whole = false;  // allocates and fills all buffers: what came before is in vain
 
         void Do(UploadJob::Kind kind, int count);
         // Bytes to fill in before the batch is added.
         std::uint8_t* Write(MeshBuffer buffer, std::size_t first_byte, std::size_t size);
     };
     void Add(Batch batch);
+    // Writes what can be written beside the old picture, until `budget` is used up. True: Run may
+    // follow, and has no more to do than one frame bears.
+    bool Prepare(IMeshBuffers& buffers, std::size_t& budget);
     void Run(IMeshBuffers& buffers, bool& nonempty, BBox& bounds);
 
 private:
+    void TakeArrived();
+
     std::mutex lock;
     std::deque<Batch> arrived; // under the lock
     std::deque<Batch> running; // main thread; a batch that threw waits here, less what was done

@@ -15,6 +15,10 @@ using namespace engine;
 
 ENGINE_COMPONENT(ZozeRevezu)
 
+namespace {
+constexpr std::size_t UPLOADED_A_FRAME = 8 << 20; // bytes
+}
+
 ZozeRevezu::State::State() : small_shared_stuff(SharedTable::SIZE, Vector4(0))
 {
     for (int i = 0; i < SharedTable::DEFAULT_NORMALS; ++i) {
@@ -152,6 +156,12 @@ void ZozeRevezu::State::MainThreadFlushGeometry(ZozeRevezu& owner)
     {
         std::lock_guard hold(meshes->updates_lock);
         AdoptMeshes(owner);
+        if (meshes->must_flush && !PrepareUploads()) {
+            meshes->pending_updates = true; // the next frame goes on
+            if (cmdbufs_matrix != matrix)
+                BuildCommandBuffers(owner, matrix);
+            return;
+        }
         for (auto& mesh : drawn) {
             if (!mesh->IsEdges() &&
                 (mesh->info->materials_updated || meshes->must_refresh_all_materials))
@@ -252,6 +262,18 @@ void ZozeRevezu::State::BuildPairTable(DrawnMesh& mesh)
     mesh.info->materials_updated = false;
 }
 
+// A large load is spread over frames, and all of it shows at once. True: the rest fits into this
+// one.
+bool ZozeRevezu::State::PrepareUploads()
+{
+    std::size_t budget = UPLOADED_A_FRAME;
+    return std::all_of(drawn.begin(), drawn.end(), [&](auto& mesh) {
+        bool prepared = true; // what throws does so again in Upload, which says it
+        Guarded([&] { prepared = mesh->info->adder->PrepareUploads(mesh->buffers, budget); });
+        return prepared;
+    });
+}
+
 // A mesh whose upload fails isn't drawn and keeps its jobs; the others go on, and the load ends.
 void ZozeRevezu::State::Upload(DrawnMesh& mesh)
 {
@@ -281,14 +303,14 @@ void ZozeRevezu::State::BindBuffers(DrawnMesh& mesh)
     static const Prop PAIRS{"CBufMaterialPairColorOrTexID"}, BACK_OFFSET{"MTexCoordBackOffset"};
     static const Prop VERTICES{"MCompactVertices"}, NORMALS{"MNormals"};
     if (mesh.IsEdges()) {
-        mesh.mpb.Set(EDGE_VERTICES, mesh.buffers.MCompactVertices.Get());
-        mesh.mpb.Set(EDGE_WORDS, mesh.buffers.Qs.Get());
+        mesh.mpb.Set(EDGE_VERTICES, mesh.buffers.Shown().vertices.Get());
+        mesh.mpb.Set(EDGE_WORDS, mesh.buffers.Shown().Qs.Get());
         return;
     }
     mesh.mpb.SetConstants(PAIRS, mesh.pair_table.Get(), 0, MATERIALPAIR_BLOCK_BYTES);
-    mesh.mpb.Set(BACK_OFFSET, mesh.buffers.back_offset);
-    mesh.mpb.Set(VERTICES, mesh.buffers.MCompactVertices.Get());
-    mesh.mpb.Set(NORMALS, mesh.buffers.MNormals.Get());
+    mesh.mpb.Set(BACK_OFFSET, mesh.buffers.Shown().vertices->Count());
+    mesh.mpb.Set(VERTICES, mesh.buffers.Shown().vertices.Get());
+    mesh.mpb.Set(NORMALS, mesh.buffers.Shown().normals.Get());
 }
 
 // ------------------------------------------------------------------ contents
@@ -340,6 +362,9 @@ void ZozeRevezu::SetAnimationMatrix(int animation_number, const Matrix4x4& matri
         me.state->animation_upload_pending = false;
         me.state->gb_small_shared_stuff->Write(me.state->small_shared_stuff.data(), 0,
                                                SharedTable::SIZE);
+        const Bounds reach = me.state->FindAnimatedReach(), &known = me.state->animated_reach;
+        if (!known.Contains(reach.Min()) || !known.Contains(reach.Max()))
+            me.InvalidateCmdbufs();
     });
 }
 

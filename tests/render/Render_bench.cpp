@@ -43,6 +43,7 @@ public:
     }
     void SetTriangleCount(int) override {}
     void SetEdgeCount(int) override {}
+    void Show() override {}
     void Flush(IAdder& adder)
     {
         bool nonempty;

@@ -78,4 +78,5 @@ public:
     }
     void SetTriangleCount(int triangles) override { triangle_count = triangles; }
     void SetEdgeCount(int edges) override { edge_count = edges; }
+    void Show() override {}
 };
