@@ -236,6 +236,38 @@ TEST_F(ModelPicture, WhatLiesBehindStaysBehindFarAway)
     }
 }
 
+// Tools draw tints in the model's own faces, and lines that no wall may let through.
+TEST_F(ModelPicture, TintsShowOnFacesAndLinesNotThroughThem)
+{
+    Update({{0, EntityStream().Group(1, 3)}, {3, EntityStream().Square(1, 1, 0)}},
+           {Material({1, 1, 1, 1})});
+    Owned<Mesh> square(Mesh::Create());
+    square->vertices = {{0, 0, 0}, {1, 0, 0}, {1, 0, 1}, {0, 0, 1}};
+    square->sub_meshes = {{Topology::Triangles, {0, 1, 2, 0, 2, 3, 0, 2, 1, 0, 3, 2}}};
+    square->ComputeBounds();
+    square->Changed();
+    auto add = [&](const char* shader, Color color, float height) {
+        Owned<engine::Material> material(engine::Material::Create(Resource<Shader>(shader)));
+        material->Set("_Color", color);
+        auto object = SceneObject::Create(shader, root->transform);
+        object->transform->SetPosition({0, height, 0});
+        object->Add<MeshHolder>()->mesh = square.Get();
+        object->Add<MeshRenderer>()->materials = {material.Get()};
+        return material;
+    };
+    const auto tint = add("UnlitTransparent", {0, 1, 0, 0.5f}, 0);
+    const auto line = add("OverlayLine", {1, 0, 0, 1}, -0.1f);
+    for (float distance : {2.0f, 20.0f}) {
+        camera->field_of_view = glm::degrees(2 * std::atan(0.6f / distance));
+        LookFrom({0.5f, distance, 0.5f}, {90, 0, 0});
+        Draw("tint");
+        for (int i = 60; i < 450; i += 15) {
+            EXPECT_GT(At(i, 256).g, At(i, 256).r + 20) << i << " from " << distance;
+            EXPECT_GT(At(i, 256).b, 60) << i << " from " << distance;
+        }
+    }
+}
+
 TEST_F(ModelPicture, PseudoOpaqueFacesHideEachOther)
 {
     // Two squares, one 0.2 m behind the other.
