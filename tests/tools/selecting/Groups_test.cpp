@@ -127,7 +127,8 @@ TEST_F(Groups, WithLockedCopiesOpenOnceThePersonHasAgreed)
     EXPECT_EQ(told[0], (Json{{"cmd", "open_close_group"}, {"id", 41}, {"close_group", 0}}));
 
     ask();
-    Load(row); // another model, with the same ids
+    const auto held = Child(); // as an open menu does
+    Load(row);                 // another model, with the same ids
     person.boxes[0].click_ok(1);
     EXPECT_TRUE(Told().empty()) << "it was asked about the old one";
 }
