@@ -65,7 +65,7 @@ Ref<Mesh> ButtonCap() // unscaled, so that its words keep their shape
     cap->normals = cube->normals;
     cap->uv = cube->uv;
     cap->sub_meshes = cube->sub_meshes;
-    for (const Vector3 corner : cube->vertices)
+    for (const Vector3& corner : cube->vertices)
         cap->vertices.push_back(corner * BUTTON);
     cap->ComputeBounds();
     cap->Changed();

@@ -143,7 +143,7 @@ private:
         std::vector<T> items(in.CheckCount(count, sizeof(T)));
         auto bytes = in.ReadBytes(items.size() * sizeof(T));
         if (!items.empty())
-            std::memcpy(items.data(), bytes.data(), bytes.size());
+            std::memcpy(static_cast<void*>(items.data()), bytes.data(), bytes.size());
         return items;
     }
 

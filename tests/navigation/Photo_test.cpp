@@ -42,7 +42,7 @@ TEST_F(ThePhotoFrame, DrawsEveryThirdFrameWhileItShowsAndNeverOtherwise)
         << "what it showed last is long ago";
     EXPECT_EQ(PicturesWithin(frame, [&] { Frames(1); }), 1) << "it comes first";
 
-    auto second = Show();
+    [[maybe_unused]] const auto second = Show();
     EXPECT_NEAR(PicturesWithin(frame, [&] { Frames(30); }), 10, 1) << "they take turns";
 }
 

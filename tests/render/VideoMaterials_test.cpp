@@ -1,3 +1,4 @@
+#include "Patience.h"
 #include "render/MaterialTable.h"
 #include "render/VideoMaterials.h"
 
@@ -94,7 +95,10 @@ TEST_F(VideoMaterialsTest, WhatIsNoVideoChangesNothingAndLeavesNoFile)
 {
     const auto before = Shown(*srcmat);
     Send("clip.mp4", "not a film");
-    Frames();
+    const auto end =
+        std::chrono::steady_clock::now() + PATIENCE; // the player opens it on its thread
+    while (!Logged("can't be played") && std::chrono::steady_clock::now() < end)
+        Frames();
     EXPECT_TRUE(Logged("can't be played"));
     Send("clip.mp4", "");
     QCommand nameless = WithBytes("M", Png(1, 1, {}));

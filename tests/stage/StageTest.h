@@ -51,8 +51,11 @@ protected:
                 found.push_back(line.At("text").Text());
         return found;
     }
-    std::vector<int> Live() // objects, meshes, materials and textures that exist now
+    // Objects, meshes, materials and textures that exist once everything rests: what only updates
+    // of the shadows need goes 5 s after the last one.
+    std::vector<int> Live()
     {
+        Frames(6 * 72);
         const engine::JsonValue counters = stage.Do(R"({"do":"counters"})");
         std::vector<int> counts;
         for (const char* what : {"objects", "meshes", "materials", "textures", "colliders"})
