@@ -114,6 +114,36 @@ TEST_F(Painting, NewMaterialsAreWhiteOrCopies)
     EXPECT_THAT(Table(), SizeIs(1));
 }
 
+// The table alone changes: a face that is painted with what has left it still shows it.
+TEST_F(Painting, ADeletedMaterialStaysOnItsFaces)
+{
+    Add("red", "Red");
+    Add("blue", "Blue");
+    Run({Face({{0, 0, 0}, {1, 0, 0}, {1, 0, 1}, {0, 0, 1}})});
+    auto paint = NewRecord<KPaint>();
+    paint->matname = "red";
+    Run({Pick(Faces().at(0)), paint});
+    const auto red = model.materials[0];
+    const auto definition = Table().at(0).qdef;
+    auto expect = [&](const char* when, const std::vector<std::string>& names) {
+        SCOPED_TRACE(when);
+        ASSERT_THAT(Faces(), SizeIs(1));
+        EXPECT_EQ(Faces()[0]->mat1, red);
+        std::vector<std::string> in_table;
+        for (const CMat& material : Table())
+            in_table.push_back(material.name);
+        EXPECT_EQ(in_table, names);
+    };
+    expect("painted", {"red", "blue"});
+    model.Run({For<KDeleteMaterial>("red")});
+    expect("deleted", {"blue"});
+    model.Undo();
+    expect("undone", {"red", "blue"});
+    EXPECT_EQ(Table().at(0).qdef, definition);
+    model.Redo();
+    expect("done again", {"blue"});
+}
+
 TEST_F(Painting, PaintsThePickedSides)
 {
     Add("red", "Red");
