@@ -6,6 +6,7 @@
 #include "standalone/ModellingTest.h"
 #include "tools/selecting/SelectRecords.h"
 #include "tools/transform/T_Smoove.h"
+#include "wire/LogLines.h"
 
 using testing::IsEmpty;
 using testing::SizeIs;
@@ -163,7 +164,9 @@ TEST_F(ModellingTest, AFaceThatCantBeFoldedLeavesItsEdges)
         cedit.AddFaceEdgeDefinition(
             ContentEdit::NewFaceDefinition(bow, {}, AffineSpace::Plane(Vector3d::down, 0)));
     });
+    LogLines log;
     model.Run({Pick(Vector3d{2, 0, 2}), Move({0, 1, 0})});
+    EXPECT_TRUE(log.Has("C_Move: triangulation of face needs new vertices, can't move"));
     EXPECT_THAT(Faces(), IsEmpty());
     EXPECT_THAT(LooseEdges(), SizeIs(4));
 }

@@ -118,6 +118,18 @@ TEST_F(Drawing, LinesBetweenHolesDivideTheFaceAroundThem)
     EXPECT_THAT(Areas(), Nearly({1, 1, 2, 32}));
 }
 
+TEST_F(Drawing, ALineFromAHoleToTheOutlineGoesWithoutTheFace)
+{
+    DrawSquare(0, 4);
+    DrawSquare(1, 2);
+    DrawLine(0, 0, 1, 1);
+    EXPECT_THAT(Areas(), Nearly({1, 15}));
+    EXPECT_THAT(LooseEdges(), IsEmpty()); // the face runs along both of its sides
+    Erase(At(0, 0), At(1, 1));
+    EXPECT_THAT(Areas(), Nearly({1, 15}));
+    EXPECT_THAT(Edges(), SizeIs(8));
+}
+
 TEST_F(Drawing, WhatIsLeftOfATriangleInsideStaysAsLines)
 {
     DrawLoop({At(2, 0), At(1, 2), At(3, 2)});

@@ -122,6 +122,11 @@ TEST_F(Groups, StayWhatTheyAreWhateverHappensToThem)
 
     Run({pick(), Simple("edit_make_group")});
     EXPECT_TRUE(Group()->cdef->subgroups().begin()->second->animation);
+
+    auto explode = NewRecord<KExplode>();
+    explode->id = Group()->group_id;
+    Run({explode});
+    EXPECT_TRUE(Group()->animation);
 }
 
 TEST_F(Groups, GoWithTheirComponent)
