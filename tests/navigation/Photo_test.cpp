@@ -66,3 +66,14 @@ TEST(PhotoSettingsTest, OddPreferencesGiveTheUsualPicture)
     EXPECT_EQ(ImageResolutionSettings().WithHeight(480).width, 852);
     EXPECT_EQ(ImageResolutionSettings().WithHeight(240).width, 426);
 }
+
+TEST(PhotoSettingsTest, AnOddFieldOfViewIsTheUsualOne)
+{
+    constexpr int USUAL = PhotoSettings::DEFAULT_HFOV;
+    for (const auto& [stored, degrees] :
+         {std::pair("50", 50), {"", USUAL}, {"words", USUAL}, {"0", USUAL}, {"180", USUAL}}) {
+        MessageBox::WriteRegistry("unity_photo_hfov", stored);
+        EXPECT_EQ(PhotoSettings::GetHorizontalFieldOfView(), degrees) << stored;
+        EndRun();
+    }
+}

@@ -1,5 +1,6 @@
 #include "navigation/NavigationTest.h"
 
+#include "core/MessageBox.h"
 #include "navigation/IClickableComponents.h"
 
 using namespace engine;
@@ -89,6 +90,30 @@ TEST_F(NavigationTest, AFailureBehindTheBlackBringsTheViewBack)
     EXPECT_EQ(manager->fades.back().a, 0);
     EXPECT_TRUE(TeleportingBase::IsQueueEmpty());
     planned_failures = 1;
+}
+
+TEST_F(NavigationTest, WithoutAPossiblePlaceASceneStillHidesItsLayers)
+{
+    Load(peers::MakeBox());
+    for (const std::vector<double>& place :
+         {std::vector<double>{1e300, 0, 0}, {NAN, 0, 0}, {0, 0}, {}}) {
+        Root().all_layers[0]->self_visible = true;
+        Navigation::TeleportCommand(place, std::vector{0}, nullptr);
+        Frames(40);
+        EXPECT_FALSE(Root().all_layers[0]->self_visible);
+        EXPECT_EQ(RootAt(), Vector3(0));
+    }
+}
+
+TEST(Walks, NeedAStrideThatCanBeRead)
+{
+    for (const auto& [stride, walks] :
+         {std::pair("0.75", true), {"", false}, {"words", false}, {"inf", false}, {"nan", false}}) {
+        MessageBox::WriteRegistry("unity_running_stride", stride);
+        MessageBox::WriteRegistry("unity_running_frequency", "2");
+        EXPECT_EQ(T_Teleport::GetRunParameters().Walks(), walks) << stride;
+        EndRun();
+    }
 }
 
 TEST(RoundScales, HoldWhatIsNearThem)
