@@ -24,6 +24,7 @@ ENGINE_MATERIAL("Overlays/Hidden edge", "OverlayDashes",
 ENGINE_MATERIAL("Overlays/Thick dashes", "OverlayDashes",
                 [](Material& m) { m.Set("_Dash", Vector4(0.05f, 0, 0, 0)); })
 ENGINE_MATERIAL("Overlays/Lit", "Lit", [](Material& m) { Paint(m, 1, 1, 1); })
+ENGINE_MATERIAL("Overlays/Stroke", "NoteRibbon", [](Material& m) { Paint(m, 1, 0, 0); })
 ENGINE_MATERIAL("Overlays/Blink lines", "OverlayLine",
                 [](Material& m) { Paint(m, 0.1f, 0.6f, 0.1f); })
 ENGINE_MATERIAL("Overlays/Blink faces", "UnlitTransparent",

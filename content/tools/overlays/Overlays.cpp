@@ -255,6 +255,7 @@ void FillSelectionAssets(SelectionAssets& s)
     looks.hiddenEdgeMaterial = material("Overlays/Hidden edge");
     looks.thickDashedLineMaterial = material("Overlays/Thick dashes");
     looks.replayMaterial = material("Overlays/Lit");
+    looks.noteMaterial = material("Overlays/Stroke");
     looks.silhouetteShader = Resource<Shader>("Silhouette");
     looks.blinkMaterials = {material("Overlays/Blink lines"), material("Overlays/Blink faces"),
                             material("Overlays/Blink removed lines"),

@@ -4,6 +4,7 @@
 #include "engine/platform/Text.h"
 #include "link/ExecuteOp.h"
 #include "link/IUserSide.h"
+#include "tools/overlays/NoteRibbons.h"
 #include "tools/overlays/SelectionAssets.h"
 
 using namespace engine;
@@ -118,7 +119,31 @@ void O_Mesh::DuplicateToBlinkAfterAccept(OverlayList& ovlist, ExecuteOp& execute
 
 namespace {
 constexpr int HAS_NORMALS = 0x10000, TOPOLOGY_SHIFT = 20, LARGEST = 65535;
+
+void WriteShape(ISerialization& ser, Topology topology, std::span<const Vector3> vertices,
+                std::span<const Vector3> normals, std::span<const uint32_t> indices)
+{
+    if (vertices.empty() || vertices.size() > LARGEST || indices.size() > LARGEST) {
+        ser.Add(0.0f);
+        ser.AddUShort(0);
+        return;
+    }
+    const bool with_normals = normals.size() == vertices.size();
+    ser.Add(float(int(topology) << TOPOLOGY_SHIFT | (with_normals ? HAS_NORMALS : 0) |
+                  int(vertices.size())));
+    for (const Vector3& vertex : vertices)
+        ser.Add(vertex);
+    if (with_normals) {
+        // Flat and mirrored ones survive; others come back as the first.
+        ser.Add(normals[0]);
+        for (size_t i = 1; i < normals.size(); ++i)
+            ser.AddSByte(glm::dot(normals[i], normals[0]) < 0 ? -1 : 1);
+    }
+    ser.AddUShort(uint16_t(indices.size()));
+    for (uint32_t index : indices)
+        ser.AddUShort(uint16_t(index));
 }
+} // namespace
 
 void O_Mesh::SerializeOverlay(ISerialization& ser)
 {
@@ -126,27 +151,15 @@ void O_Mesh::SerializeOverlay(ISerialization& ser)
     ser.AddPlainOrSilhouetteMat(materials.empty() ? Ref<Material>() : materials[0]);
     ser.AddPlainOrSilhouetteMat(materials.size() < 2 ? Ref<Material>() : materials[1]);
     const Mesh* m = mesh ? &*mesh.Get() : nullptr;
-    if (materials.empty() || !m || m->sub_meshes.empty() || m->vertices.size() > LARGEST ||
-        m->sub_meshes[0].indices.size() > LARGEST) {
-        ser.Add(0.0f);
-        ser.AddUShort(0);
-        return;
-    }
-    const SubMesh& part = m->sub_meshes[0];
-    const bool normals = !m->normals.empty() && m->normals.size() == m->vertices.size();
-    ser.Add(float(int(part.topology) << TOPOLOGY_SHIFT | (normals ? HAS_NORMALS : 0) |
-                  int(m->vertices.size())));
-    for (const Vector3& vertex : m->vertices)
-        ser.Add(vertex);
-    if (normals) {
-        // Flat and mirrored ones survive; others come back as the first.
-        ser.Add(m->normals[0]);
-        for (size_t i = 1; i < m->normals.size(); ++i)
-            ser.AddSByte(glm::dot(m->normals[i], m->normals[0]) < 0 ? -1 : 1);
-    }
-    ser.AddUShort(uint16_t(part.indices.size()));
-    for (uint32_t index : part.indices)
-        ser.AddUShort(uint16_t(index));
+    if (materials.empty() || !m || m->sub_meshes.empty())
+        WriteShape(ser, Topology::Triangles, {}, {}, {});
+    else if (materials[0] && NoteRibbons::IsNoteMaterial(*materials[0])) {
+        // Others see a stroke as the line in its middle.
+        const auto line = NoteRibbons::BrokenLineRenderer::GetSkeletonLine(*m);
+        WriteShape(ser, Topology::Lines, line.vertices, {}, line.indices);
+    } else
+        WriteShape(ser, m->sub_meshes[0].topology, m->vertices, m->normals,
+                   m->sub_meshes[0].indices);
 }
 
 void O_Mesh::DeserializeOverlay(IDeserialization& deser, Vector3)

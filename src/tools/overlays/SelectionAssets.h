@@ -41,6 +41,7 @@ public:
         engine::Ref<engine::Material> hiddenEdgeMaterial, replayMaterial;
         engine::Ref<engine::Material> toolTransferTempMaterial, groupFlashMaterial;
         engine::Ref<engine::Material> thickDashedLineMaterial, unlitMaterial;
+        engine::Ref<engine::Material> noteMaterial; // of freehand strokes: NoteRibbons
         engine::Ref<engine::Shader> silhouetteShader;
         std::vector<engine::Ref<engine::Material>> nearbyVerticesMaterials; // corners, edges
         std::vector<engine::Ref<engine::Material>> blinkMaterials; // ISelectionSide::BlinkMaterial
