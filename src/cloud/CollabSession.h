@@ -1,0 +1,40 @@
+#pragma once
+// The one session that this headset takes part in, joined by the nine digits that a desktop shows.
+// It lives on when the dialog is closed in which the code was typed.
+//
+// Main thread, unless it says otherwise.
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+
+class MultiPlayerNetworking;
+
+struct CollabSession {
+    struct Listener { // each may be empty; an object behind it may be gone, so test its Ref
+        std::function<void(const std::string& progress)> on_connection_progress;
+        std::function<void(const std::string& error)> on_error;
+        std::function<void()> done_starting_up; // once: joined, or given up
+    };
+
+    // Nine digits, with any blanks: the same in three groups. None: it is no code.
+    static std::optional<std::string> ValidCode(std::string_view code);
+
+    // In place of the session and the desktop that are connected now.
+    static void Start(const std::string& code, Listener listener = {},
+                      bool session_reloading = false);
+    static void Stop();
+    static void Reload(const std::string& code);             // any thread; soon, by itself
+    static std::shared_ptr<MultiPlayerNetworking> Current(); // none: none was started
+    static void CodeFromDesktop(const std::string& code);    // any thread; joins at once
+};
+
+// The panel in which people type the code. While one shows, it joins in place of CollabSession, so
+// that people see how far it is. It offers this (core/Offered.h).
+class ICodePanel {
+public:
+    virtual ~ICodePanel() = default;
+    virtual void JoinWithCode(const std::string& code) = 0; // as a desktop sent it; maybe no code
+};
