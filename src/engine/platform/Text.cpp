@@ -3,6 +3,7 @@
 #include <memory>
 
 #include <unicode/coll.h>
+#include <unicode/unistr.h>
 #include <unicode/ustring.h>
 
 #include "engine/platform/ByteReader.h"
@@ -66,6 +67,15 @@ int CompareText(std::string_view a, std::string_view b)
     return collator->compareUTF8(icu::StringPiece(a.data(), static_cast<int32_t>(a.size())),
                                  icu::StringPiece(b.data(), static_cast<int32_t>(b.size())),
                                  status);
+}
+
+std::string FoldCase(std::string_view text)
+{
+    std::string folded;
+    icu::UnicodeString::fromUTF8({text.data(), static_cast<int32_t>(text.size())})
+        .foldCase()
+        .toUTF8String(folded);
+    return folded;
 }
 
 std::vector<std::string_view> Split(std::string_view text, std::string_view separator)

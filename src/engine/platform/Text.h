@@ -16,6 +16,8 @@ std::string ToUtf8(std::u16string_view text);
 void AppendLetter(std::string& text, int64_t code_point);
 // As people sort names, in the user's language: below 0, 0 or above 0.
 int CompareText(std::string_view a, std::string_view b);
+// Names that differ only in the case of their letters become the same text.
+std::string FoldCase(std::string_view text);
 // The pieces between the separators, empty ones too: always at least one. They point into `text`.
 std::vector<std::string_view> Split(std::string_view text, std::string_view separator);
 void Split(std::same_as<std::string> auto&& short_lived, std::string_view separator) = delete;

@@ -27,6 +27,12 @@ TEST(Text, IsBuiltFromTheNumbersOfLetters)
         EXPECT_THROW(AppendLetter(text, bad), BadRecord);
 }
 
+TEST(Text, IsTheSameWhateverItsCase)
+{
+    EXPECT_EQ(FoldCase("C:/ÄPFEL/Straße.PNG"), FoldCase("c:/äpfel/STRASSE.png"));
+    EXPECT_NE(FoldCase("a"), FoldCase("ä"));
+}
+
 TEST(Text, IsSplitWithItsEmptyPieces)
 {
     using Pieces = std::vector<std::string_view>;
