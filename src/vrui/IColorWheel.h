@@ -11,7 +11,7 @@
 
 class IColorWheel {
 public:
-    static constexpr const char* TEMPLATE = "Dialogs/Color Wheel";
+    static constexpr const char* TEMPLATE = "Painting/Color Wheel";
 
     virtual ~IColorWheel() = default;
     virtual engine::Color GammaColor() const = 0;
