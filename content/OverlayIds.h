@@ -90,4 +90,17 @@ enum OverlayId {
     OV_TELEPORT_SETTINGS,
     OV_PHOTO_FRAME,
     OV_PHOTO_CAMERA,
+
+    OV_SECTION_PLANE_TOOL = 1450, // notes, up to 1499
+    OV_SECTION_PLANE_MOVING,
+    OV_SECTION_PLANE,
+    OV_SECTION_PLANE_SELECTED,
+    OV_NOTE_TOOL,
+    OV_NOTE_ERASER,
+    OV_NOTE_STRAIGHT,
+    OV_TAPE_MEASURE_TOOL,
+    OV_TAPE_MEASURE_LASER,
+    OV_TEXT_TOOL,
+    OV_LABEL_EDGES,                      // four, by how a label is highlighted
+    OV_LOUDSPEAKER = OV_LABEL_EDGES + 4, // two
 };
