@@ -229,3 +229,43 @@ TEST_F(DrawingTools, TheOtherHandLocksASideOfTheRectangle)
     ASSERT_EQ(edit.size(), 5u);
     ExpectPoint(edit[1]["v2"], {-L, -1.5 * L, 0});
 }
+
+TEST_F(DrawingTools, AnExtrudedFaceIsTheEdgesOfItsNewSides)
+{
+    Take("T_Extrude");
+    Tip({0.502, 1.004, 0.498});
+    EXPECT_EQ(Hint(), "follow path from face center");
+    DragBefore("extrude", {0.502, 1.004, 0.498}, {0.503, 1.304, 0.502}, {1.9, 1.9, -1});
+    const auto edit = Edit();
+    ASSERT_EQ(edit.size(), 13u);
+    for (size_t i = 0; i < 12; ++i)
+        EXPECT_EQ(edit[i]["cmd"], "edit_add_edge");
+    ExpectPoint(edit[0]["v1"], {0, 0, L});
+    ExpectPoint(edit[0]["v2"], {0, 0, 51.181102362204727});
+    EXPECT_EQ(edit[12]["op_name"], "Extrude");
+}
+
+TEST_F(DrawingTools, AFaceFollowsThePathOfEdges)
+{
+    Load(peers::MakeBox(1, {{{{0, 0, 0}, {-1, 0, 0}}}, {{{-1, 0, 0}, {-1, -1, 0}}}}));
+    Take("T_Extrude");
+    Tip({-0.005, 0.5, 0.5});
+    Frames(10);
+    Trigger(true);
+    Tip({-0.303, 0.004, 0.003});
+    EXPECT_EQ(Hint(), "follow path");
+    Tip({0.1, 0.3, 0.1});
+    Frames(5);
+    EXPECT_TRUE(Hint().starts_with("extrude")) << Hint();
+    Picture("follow-path-candidates", {-1.6, 1.9, -1.6}, {-0.2, 0.3, 0});
+    Tip({-0.303, 0.004, 0.003});
+    Tip({-1.002, 0.004, -0.997});
+    Picture("follow-path", {-2.9, 2.4, -2.2}, {-0.6, 0.3, 0});
+    Trigger(false);
+    const auto edit = Edit();
+    ASSERT_EQ(edit.size(), 9u);
+    for (size_t i = 0; i < 8; ++i)
+        EXPECT_EQ(edit[i]["cmd"], "edit_add_face");
+    ExpectPoint(edit[0]["v_list"], {0, L, L, 0, L, 0, -2 * L, L, 0, -2 * L, L, L});
+    EXPECT_EQ(edit[8]["op_name"], "Follow path");
+}

@@ -2,11 +2,13 @@
 
 #include "content/OverlayIds.h"
 #include "content/tools/drawing/Pointers.h"
+#include "content/tools/framework/ToolSigns.h"
 #include "content/tools/framework/Toolbox.h"
 #include "engine/scene/Template.h"
 #include "tools/drawing/T_Box.h"
 #include "tools/drawing/T_Circle.h"
 #include "tools/drawing/T_Eraser.h"
+#include "tools/drawing/T_Extrude.h"
 #include "tools/drawing/T_FreeHand.h"
 #include "tools/drawing/T_Offset.h"
 #include "tools/drawing/T_Pencil.h"
@@ -83,6 +85,19 @@ std::vector<Wire> Cube(float angle)
     return wires;
 }
 
+// A square that is swept round a bend.
+const std::vector<Wire> SWEPT_SQUARE = [] {
+    constexpr float HALF = 0.0045f; // of the square's sides
+    std::vector<Wire> wires{{{-REACH, -REACH},
+                             {2 * HALF - REACH, -REACH},
+                             {2 * HALF - REACH, 2 * HALF - REACH},
+                             {-REACH, 2 * HALF - REACH},
+                             {-REACH, -REACH}}};
+    for (float radius : {REACH + 0.004f, REACH + 0.004f + 2 * HALF})
+        wires.push_back(Arc({REACH, 2 * HALF - REACH}, radius, 180, 100));
+    return wires;
+}();
+
 // As small pictures in undo buttons.
 const Wire UPPER_LID = Arc({0, -0.008f}, 0.0153f, 32, 148);
 const Wire LOWER_LID = Turned(UPPER_LID, 180);
@@ -91,6 +106,11 @@ const std::vector<Wire> CLOSED_EYE{LOWER_LID,
                                    {{-0.009f, -0.005f}, {-0.012f, -0.01f}},
                                    {{0, -0.0073f}, {0, -0.013f}},
                                    {{0.009f, -0.005f}, {0.012f, -0.01f}}};
+
+// Slanted bars on a base, by how they end.
+const char* const PARALLEL_CAP = "f 2 5 10 5 20 19 12 19";
+const char* const FLAT_CAP = "f 2 5 10 5 20.6 13.5 14.6 21";
+const char* const TURNED_CAP = "f 2 5 10 5 22 10 20.4 18";
 
 constexpr float WIDE = REACH, LOW = 0.0085f; // half of a rectangle's sides
 
@@ -119,6 +139,7 @@ POINTER("Tools/Box Pointer Three Steps", OV_BOX_THREE_STEPS,
 POINTER("Tools/Offset Pointer", OV_OFFSET_TOOL,
         AddFlat(root, {Rectangle(WIDE, WIDE), Rectangle(WIDE / 2, WIDE / 2)}, "Pointers/Orange"))
 POINTER("Tools/Freehand Pointer", OV_FREEHAND_TOOL, AddSign(root, {WAVE}, "Pointers/Orange"))
+POINTER("Tools/Extrude Pointer", OV_EXTRUDE_TOOL, AddSign(root, SWEPT_SQUARE, "Pointers/Orange"))
 POINTER("Tools/Eraser Pointer", OV_ERASER_TOOL, AddRubber(root))
 POINTER("Tools/Hide", OV_HIDE, AddSign(root, CLOSED_EYE, "Pointers/Steel"))
 ENGINE_TEMPLATE("Tools/Unhide All",
@@ -144,6 +165,12 @@ ENGINE_MATERIAL("Drawing/Tangent face", "UnlitTransparent", [](Material& m) {
 })
 ENGINE_MATERIAL("Drawing/Locked side", "OverlayLine", [](Material& m) {
     m.Set("_Color", Color{0.85f, 0.1f, 0.55f, 1});
+})
+ENGINE_MATERIAL("Drawing/Path", "OverlayLine", [](Material& m) {
+    m.Set("_Color", Color{1, 0.5f, 0, 1});
+})
+ENGINE_MATERIAL("Drawing/Dark edge", "OverlayLine", [](Material& m) {
+    m.Set("_Color", Color{0.08f, 0.1f, 0.16f, 1});
 })
 ENGINE_MATERIAL("Tools/New side faces", "UnlitTransparent", [](Material& m) {
     m.Set("_Color", Color{0.55f, 0.7f, 0.95f, 0.35f});
@@ -220,6 +247,15 @@ static const bool OFFSET = AddTool("Offset", [](GrayTool& icon) {
 static const bool FREE_HAND = AddTool("Free Hand", [](GrayTool& icon) {
     icon.toolPrefab = Resource<O_Pointer>("Tools/Freehand Pointer");
     icon.object->Add<T_FreeHand>()->newCurveMat = Resource<Material>("Drawing/New line");
+});
+static const bool EXTRUDE = AddTool("Extrude", [](GrayTool& icon) {
+    icon.toolPrefab = Resource<O_Pointer>("Tools/Extrude Pointer");
+    auto tool = icon.object->Add<T_Extrude>();
+    tool->copyMat = Resource<Material>("Tools/New side faces");
+    tool->blackMat = Resource<Material>("Drawing/Dark edge");
+    tool->extrudePathMat = Resource<Material>("Drawing/Path");
+    for (const char* bar : {PARALLEL_CAP, FLAT_CAP, TURNED_CAP})
+        tool->endCapSprites.push_back(signs::Picture(bar, {1, 1, 1, 1}));
 });
 static const bool ERASER = AddTool("Eraser", [](GrayTool& icon) {
     icon.toolPrefab = Resource<O_Pointer>("Tools/Eraser Pointer");

@@ -4,6 +4,7 @@
 #include "tools/drawing/T_Box.h"
 #include "tools/drawing/T_Circle.h"
 #include "tools/drawing/T_Eraser.h"
+#include "tools/drawing/T_Extrude.h"
 #include "tools/drawing/T_FreeHand.h"
 #include "tools/drawing/T_Offset.h"
 #include "tools/drawing/T_Pencil.h"
@@ -26,7 +27,7 @@ protected:
     }
 };
 using Tools = testing::Types<T_Pencil, T_PushPull, T_Rectangle, T_Circle, T_PencilArc, T_Offset,
-                             T_FreeHand, T_Eraser, T_Box>;
+                             T_FreeHand, T_Eraser, T_Box, T_Extrude>;
 TYPED_TEST_SUITE(AllTools, Tools);
 
 } // namespace
