@@ -469,6 +469,44 @@ Ref<Knob> AddKnob(Ref<RectTransform> parent, std::string name, Ref<Texture> sign
     });
 }
 
+Ref<ListLine> AddListLine(const ScrollList& list, std::string name, float height)
+{
+    auto rect = AtTop(AddRect(list.content, std::move(name)), 0, height);
+    auto line = Shape<ListLine>(rect, TITLE_TEXT, ROUND, true);
+    line->words = AddText(rect, "Text", "", TEXT_SIZE, Align::MiddleLeft);
+    Fill(line->words->transform.As<RectTransform>(), GAP, 0, GAP, 0);
+    line->words->raycast_target = line->words->style.wrap = line->words->style.rich = false;
+    line->words->style.dots = true;
+    line->SetColors({1, 1, 1, 0.45f}, {1, 1, 1, 1});
+    rect->object->SetActive(false);
+    return line;
+}
+
+// Moves the knob to the left of the others, and the end of the words before it.
+static Ref<Knob> PlaceInLine(const Ref<ListLine>& line, const Ref<Knob>& knob)
+{
+    constexpr float INSET = 8, APART = 12;
+    auto rect = knob->transform.As<RectTransform>();
+    const float side = rect->Area().width;
+    const auto knobs = float(line->object->Below<Knob>(true).size());
+    const float right = INSET + (knobs - 1) * (side + APART);
+    rect->SetOffsets({-right - side, -side / 2}, {-right, side / 2});
+    auto words = line->words->transform.As<RectTransform>();
+    words->SetOffsets(words->OffsetMin(), {-right - side - APART, words->OffsetMax().y});
+    line->onlyTouched.push_back(rect->object);
+    rect->object->SetActive(false);
+    return knob;
+}
+Ref<Knob> AddLineKnob(Ref<ListLine> line, std::string name, std::string sign)
+{
+    return PlaceInLine(
+        line, AddKnob(line->transform.As<RectTransform>(), std::move(name), std::move(sign)));
+}
+Ref<Knob> AddLineKnob(Ref<ListLine> line, std::string name, Ref<Texture> sign)
+{
+    return PlaceInLine(line, AddKnob(line->transform.As<RectTransform>(), std::move(name), sign));
+}
+
 Ref<HintInPopupDialog> AddHint(Ref<SceneObject> element, std::string hint)
 {
     auto made = element->Add<HintInPopupDialog>();

@@ -22,6 +22,7 @@
 #include "engine/gpu/Mesh.h"
 #include "vrui/DialogHandles.h"
 #include "vrui/DialogWidgets.h"
+#include "vrui/ListLine.h"
 #include "vrui/MaskVerticalLazyList.h"
 #include "vrui/PopupDialog.h"
 
@@ -126,6 +127,12 @@ struct ScrollList {
     Ref<ScrollbarWithClick> bar;
 };
 ScrollList AddScrollList(Ref<RectTransform> parent, std::string name);
+// A sample for lines of that list (MaskVerticalLazyList::AddLine). It doesn't show itself. Long
+// words end in dots before what stands at the line's right edge.
+Ref<ListLine> AddListLine(const ScrollList& list, std::string name, float height = ROW);
+// At the right edge, beside those added before; shows while a hand is at the line.
+Ref<Knob> AddLineKnob(Ref<ListLine> line, std::string name, std::string sign = "⋯");
+Ref<Knob> AddLineKnob(Ref<ListLine> line, std::string name, Ref<engine::Texture> sign);
 // The choice at the right of the label; the list opens below it.
 Ref<engine::Dropdown> AddDropdown(Ref<RectTransform> parent, std::string name, std::string label,
                                   std::vector<std::string> options);

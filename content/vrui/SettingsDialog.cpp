@@ -59,22 +59,21 @@ ENGINE_TEMPLATE("Dialogs/SettingsDialog", [](SceneObject& root) {
     shade->raycast_target = false;
     float from_top = GAP;
     for (auto& [page, added] : SettingsPages()) {
-        const auto i = size_t(page);
-        if (page == SettingsPage::Rendering)
-            from_top += GAP; // what belongs to the program, below what belongs to the model
-        if (page != SettingsPage::Edges) { // a button on the page before it opens this one
-            const Tab tab = AddTab(AtTop(AddRect(column, "Tab"), from_top, TAB), added.name);
-            dialog->allTabs[i] = tab.button;
-            dialog->tabMarks[i] = tab.mark;
-            from_top += TAB;
-        }
-
         auto beside = Fill(AddRect(Page(panel), added.name), TABS);
         added.build(beside);
-        dialog->allPages[i] = beside->object->Get<PageDlg>();
-        if (!dialog->allPages[i])
+        auto dlg = beside->object->Get<PageDlg>();
+        if (!dlg)
             throw std::logic_error("the settings page \"" + added.name + "\" has no PageDlg");
-        dialog->allPages[i]->pageName = added.name;
+        dlg->pageName = added.name;
+        dialog->allPages[size_t(page)] = dlg;
+        if (dlg->beginsGroup)
+            from_top += GAP;
+        if (!dlg->pageWithoutTab) {
+            const Tab tab = AddTab(AtTop(AddRect(column, "Tab"), from_top, TAB), added.name);
+            dialog->allTabs[size_t(page)] = tab.button;
+            dialog->tabMarks[size_t(page)] = tab.mark;
+            from_top += TAB;
+        }
         beside->object->SetActive(false);
     }
 })

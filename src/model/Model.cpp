@@ -13,6 +13,7 @@
 #include "geometry/ILocalEngine.h"
 #include "geometry/IModelFeed.h"
 #include "geometry/NativeTransform.h"
+#include "model/DisplayOptions.h"
 #include "model/IModelWatcher.h"
 #include "model/ITextLabels.h"
 #include "render/Materials.h"
@@ -30,8 +31,8 @@ void Model::OnCreated()
     if (auto sun = SceneObject::Find("Static Lighting/Directional Light"))
         sun_light_transform = sun->transform;
     if (sun_light_transform)
-        initial_fixed_sun_rotation = current_fixed_sun_rotation = option_sun_direction =
-            sun_light_transform->Rotation();
+        initial_fixed_sun_rotation = current_fixed_sun_rotation =
+            DisplayOptions::Current().option_sun_direction = sun_light_transform->Rotation();
     Offer<IModelRoot>(this);
 }
 
@@ -109,6 +110,8 @@ void Model::SetupEmptyModel(std::vector<Vector3d> min_max, float new_initial_sca
     layer->name = "Layer0";
     all_layers = {layer};
     all_layer_folders.clear();
+    all_external_components.Clear();
+    DisplayOptions::ClearShadowTime();
     can_paste = cloud_layers = false;
     saved_initial_cloud_shadow_info = nullptr;
     if (initial_scale == 0) {
@@ -130,8 +133,8 @@ void Model::SetupEmptyModel(std::vector<Vector3d> min_max, float new_initial_sca
         if (auto engine = Offered<ILocalEngine>())
             geometry->cgeometry = engine->NewState(geometry);
     Geometry::SetCurrent(geometry);
-    geometry->UpdateEdgeStyle();
-    SetShadowInfo(); // the new renderer doesn't know the sun yet
+    linear_fog_info.reset();
+    DisplayOptions::UpdateOptions(); // the new renderer knows neither edges nor sun yet
     SetPseudoOpaqueAlpha();
     if (auto screen = Offered<ILoadingScreen>())
         screen->StartLoadingModel(initial_scale == 0 ? huge_sketch->object : nullptr);
@@ -163,7 +166,7 @@ void Model::SetupEmptyModel(std::vector<Vector3d> min_max, float new_initial_sca
 void Model::StartUpdate(std::vector<int> id_list, std::optional<std::vector<double>> path_group_id,
                         std::optional<std::vector<std::shared_ptr<SourceMaterial>>> new_materials)
 {
-    const bool hide = allowed_actions[AA_HIDE_REST_OF_MODEL];
+    const bool hide = DisplayOptions::Current().option_hide_rest_of_model;
     geometry->bkgnd_thread->RStartUpdate(std::move(id_list), std::move(path_group_id),
                                          hide ? GroupGeometry::Visibility::Hidden
                                               : GroupGeometry::Visibility::Alternate,
@@ -369,6 +372,7 @@ void Model::SetConfig(const std::string& setting, const std::vector<double>& val
         tutorialTool = tutorial_tool;
         if (auto watcher = Offered<IModelWatcher>())
             watcher->UpdateAllowedActions();
+        DisplayOptions::UpdateOptions();
     } else if (setting == "length_format") {
         if (values.empty())
             throw BadRecord("a length format without a value");

@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "core/Matrix4x4d.h"
+#include "core/VersionedList.h"
 #include "engine/frame/Event.h"
 #include "engine/scene/SceneObject.h"
 #include "render/IModelRoot.h"
@@ -111,7 +112,14 @@ public:
     std::vector<Scene> all_scenes;
     std::vector<std::shared_ptr<Layer>> all_layers; // by index, as groups name them; no folders
     std::vector<bool> VisibleLayers() const;        // by index
-    bool cloud_layers = false;                      // the geometry thread applies their visibility
+    struct ExternalComponent {                      // a definition that the desktop offers
+        int id = 0; // of each of its instances: ComponentDefinition::cdef_id
+        std::string name;
+        engine::Bounds bounds; // in its own coordinates, as the next one
+        Vector3d insertion_point;
+    };
+    VersionedList<ExternalComponent> all_external_components; // by name
+    bool cloud_layers = false; // the geometry thread applies their visibility
     std::shared_ptr<const QCommand> saved_initial_cloud_shadow_info;
 
     // --- what the desktop allows ---
@@ -157,7 +165,7 @@ public:
         float density = 0;                           // 0: between those two distances
         bool operator==(const FogInfo& other) const;
     };
-    std::optional<FogInfo> linear_fog_info; // as the desktop has it
+    std::optional<FogInfo> linear_fog_info; // as the desktop has it; DisplayOptions: as it shows
     // "shadow_info", or that of a scene; BadRecord for what makes no sense, and nothing changes.
     void SetShadowAndFogInfoFromNetwork(const QCommand& command, bool force_fog);
     void SetShadowInfo(); // turns the sun light for the surroundings of now
@@ -205,11 +213,11 @@ public:
 
 private:
     bool editing_disabled = false;
+    bool SetFogFromNetwork(const std::vector<double>& fog); // false: it says nothing of fog
     void SetLocalLightDirectionProperty(engine::Quaternion rotation);
     engine::Ref<engine::Transform> sun_light_transform;
     engine::Quaternion initial_fixed_sun_rotation{1, 0, 0, 0},
         current_fixed_sun_rotation{1, 0, 0, 0};
-    engine::Quaternion option_sun_direction{1, 0, 0, 0}; // as the desktop has it
     Matrix4x4d nonnative_edit_transform = Matrix4x4d::identity;
     std::optional<Matrix4x4d> nativeonly_edit_transform; // while a group is open natively
     bool nonnative_axes_are_toplevel = false;

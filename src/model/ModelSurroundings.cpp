@@ -6,6 +6,7 @@
 #include "engine/gpu/Camera.h"
 #include "engine/platform/Numbers.h"
 #include "geometry/Geometry.h"
+#include "model/DisplayOptions.h"
 #include "model/IModelWatcher.h"
 #include "model/INavigationSide.h"
 #include "model/Model.h"
@@ -22,16 +23,6 @@ constexpr float INCH = 0.0254f;
 constexpr float MAX_XZ_IN_WAREHOUSE = 3, MAX_Y_IN_WAREHOUSE = 3, MIN_Y_IN_WAREHOUSE = -1.5f;
 constexpr float ON_THE_FLOOR = -0.003f;
 
-// A low sun shines from slightly below the horizon at most.
-Quaternion ClampedToHorizon(Quaternion sun)
-{
-    Vector3 angles = EulerDegrees(sun);
-    while (angles.x < 270)
-        angles.x += 360;
-    angles.x = std::clamp(angles.x, 347.7f, 552.3f);
-    return Euler(angles);
-}
-
 } // namespace
 
 bool Model::FogInfo::operator==(const FogInfo& other) const
@@ -43,31 +34,45 @@ bool Model::FogInfo::operator==(const FogInfo& other) const
 
 // --- Sun
 
-// Sun and fog each stand for themselves: what can't be read leaves the other, and what was set.
+// Sun, time and fog each stand for themselves: what can't be read leaves the others, and what was
+// set.
 void Model::SetShadowAndFogInfoFromNetwork(const QCommand& command, bool force_fog)
 {
-    const std::vector<double>&v = command.v, &fog = command.transform;
+    const std::vector<double>& v = command.v;
     if (v.size() > 2) {
         const Vector3 direction(Vector3d(v[0], v[2], v[1]) * INCH);
         if (std::isfinite(glm::length(direction)) && Normalized(direction) != Vector3(0))
-            option_sun_direction = Look(-direction);
+            DisplayOptions::Current().option_sun_direction = Look(-direction);
         else
             Log::Warning("The desktop's sun has no direction");
     }
-    SetShadowInfo();
+    const bool has_time = v.size() > 4 && v[3] == 0 && !(v[4] <= 0);
+    if (has_time)
+        DisplayOptions::SetupShadowTime(v[4]);
+    if (has_time && v.size() > 8)
+        DisplayOptions::SetupGroundPosition({v[5], v[6], v[7], v[8]});
+    const bool has_fog = SetFogFromNetwork(command.transform);
+    if (has_fog || has_time)
+        DisplayOptions::UpdateOptions(force_fog && has_fog);
+    else
+        SetShadowInfo();
+}
+
+bool Model::SetFogFromNetwork(const std::vector<double>& fog)
+{
     if (fog.empty())
-        return;
+        return false;
     if (fog[0] != 3) {
         linear_fog_info.reset();
-    } else if (fog.size() >= 4 && std::isfinite(fog[1]) && std::isfinite(fog[2]) &&
-               std::isfinite(fog[3])) {
-        linear_fog_info = FogInfo{QCommand::ColRGB(fog[1]), static_cast<float>(fog[2] * INCH),
-                                  static_cast<float>(fog[3] * INCH), 0};
-    } else {
-        Log::Warning("The desktop's fog has no colour or no distances");
-        return;
+        return true;
     }
-    SetFogInfo();
+    if (fog.size() < 4 || !std::isfinite(fog[1]) || !std::isfinite(fog[2]) ||
+        !std::isfinite(fog[3])) {
+        Log::Warning("The desktop's fog has no colour or no distances");
+        return false;
+    }
+    linear_fog_info = FogInfo{QCommand::ColRGB(fog[1]), float(fog[2] * INCH), float(fog[3] * INCH)};
+    return true;
 }
 
 void Model::SetShadowInfo()
@@ -77,7 +82,7 @@ void Model::SetShadowInfo()
     Quaternion sun = Euler({35, 285, 0});
     switch (TableauChanger::currentTableau()) {
     case TableauChanger::Outside:
-        sun = ClampedToHorizon(option_sun_direction);
+        sun = DisplayOptions::GetOptionSunDirectionClampedToHorizon();
         if (GetOptionSunTurnsWithModel())
             sun = transform->Rotation() * sun;
         break;
@@ -109,28 +114,30 @@ void Model::SetCurrentFixedSunDirection(std::optional<Quaternion> sun_direction)
 
 void Model::SetFogInfo()
 {
+    const auto& fog = DisplayOptions::Current().option_fog;
     Surroundings& around = TheSurroundings();
-    if (!linear_fog_info) {
+    if (!fog) {
         around.fog = Surroundings::FogMode::Off;
         SkyboxPicker::SetUniformColor({});
         return;
     }
     ChangedModelScale();
-    around.fog_color = linear_fog_info->color;
-    around.fog = linear_fog_info->density == 0 ? Surroundings::FogMode::Linear
-                                               : Surroundings::FogMode::ExponentialSquared;
-    SkyboxPicker::SetUniformColor(linear_fog_info->color);
+    around.fog_color = fog->color;
+    around.fog = fog->density == 0 ? Surroundings::FogMode::Linear
+                                   : Surroundings::FogMode::ExponentialSquared;
+    SkyboxPicker::SetUniformColor(fog->color);
 }
 
 void Model::ChangedModelScale()
 {
-    if (!linear_fog_info)
+    const auto& fog = DisplayOptions::Current().option_fog;
+    if (!fog)
         return;
     const float scale = transform->LocalScale().y;
     Surroundings& around = TheSurroundings();
-    around.fog_start = linear_fog_info->start_distance * scale;
-    around.fog_end = linear_fog_info->stop_distance * scale;
-    around.fog_density = std::pow(linear_fog_info->density, 6.0f) / scale;
+    around.fog_start = fog->start_distance * scale;
+    around.fog_end = fog->stop_distance * scale;
+    around.fog_density = std::pow(fog->density, 6.0f) / scale;
 }
 
 // --- The room

@@ -50,5 +50,4 @@ private:
     void _Mark(Controller& ctrl, bool longer, int kind);
     std::deque<WorkInProgress> work_in_progress;
 };
-BOOST_DESCRIBE_STRUCT(InProgress, (),
-                      (inProgressPrefabs, touchDialogPrefab, useTriggerPrefab))
+BOOST_DESCRIBE_STRUCT(InProgress, (), (inProgressPrefabs, touchDialogPrefab, useTriggerPrefab))

@@ -11,8 +11,27 @@ int MaskVerticalLazyList::AddItem(float ytop, float ybottom, Builder builder)
     return int(items.size()) - 1;
 }
 
+int MaskVerticalLazyList::AddCopy(Ref<SceneObject> sample, std::function<void(SceneObject&)> fill,
+                                  float inset)
+{
+    const float ytop = (items.empty() ? 0 : items.back().ybottom) + std::exchange(gap, 0);
+    const float height = sample->transform.As<RectTransform>()->Area().height;
+    return AddItem(ytop, ytop + height,
+                   [sample, fill = std::move(fill), inset](Ref<RectTransform> parent, float ytop,
+                                                           float ybottom) {
+                       auto line = Instantiate(sample, parent);
+                       auto place = line->transform.As<RectTransform>();
+                       place->SetAnchors({0, 1}, {1, 1});
+                       place->SetOffsets({inset, -ybottom}, {0, -ytop});
+                       fill(*line);
+                       line->SetActive(true);
+                       return line;
+                   });
+}
+
 void MaskVerticalLazyList::ClearItemsList()
 {
+    gap = 0;
     if (items.empty())
         return;
     UnrealizeAll();

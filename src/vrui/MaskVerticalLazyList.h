@@ -22,6 +22,16 @@ public:
 
     // Lines follow each other: each begins where the last one ended, or below. Returns its index.
     int AddItem(float ytop, float ybottom, Builder builder);
+    // Below the last one, as high as the sample: a copy of it, which `fill` completes whenever it
+    // comes near. `T`: any component of the sample, mostly a ListLine (ListLine.h).
+    template <class T>
+    int AddLine(engine::Ref<T> sample, std::function<void(T&)> fill, float inset = 0)
+    {
+        return AddCopy(
+            sample->object,
+            [fill = std::move(fill)](engine::SceneObject& line) { fill(*line.Get<T>()); }, inset);
+    }
+    void AddGap(float height) { gap += height; } // between the last line and the next
     int ItemsCount() const { return int(items.size()); }
     void ClearItemsList();
     void RebuildItem(int item_index); // with the next update, if it exists now
@@ -42,13 +52,16 @@ private:
         float ytop, ybottom;
         Builder builder;
     };
+    int AddCopy(engine::Ref<engine::SceneObject> sample,
+                std::function<void(engine::SceneObject&)> fill, float inset);
     void UpdateNow();
     void Realize(float band_top, float band_bottom);
     void LikelyDestroyGameObject(engine::Ref<engine::SceneObject> go);
     void UnrealizeAll();
     float Scrolled() const; // units of the content above the viewport
 
-    std::vector<Item> items;                                     // in order of ybottom
+    std::vector<Item> items; // in order of ybottom
+    float gap = 0;
     std::deque<engine::Ref<engine::SceneObject>> realized_items; // none: not built yet
     int first_realized_index = 0;
     engine::Ref<engine::ScrollView> sr; // while enabled

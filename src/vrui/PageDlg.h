@@ -24,7 +24,8 @@ class PageDlg : public PopulationDlg {
 public:
     std::string pageName; // on its tab
     bool pageActive = false;
-    bool pageWithoutTab = false;
+    bool pageWithoutTab = false; // a button on another page opens it
+    bool beginsGroup = false;    // its tab stands apart from those above it
 
     engine::Ref<engine::Transform> InFrontOf() override { return transform; }
     virtual bool PageCompletelyHidden() const { return false; } // no tab, and never opened
@@ -32,4 +33,4 @@ public:
     virtual bool MustRefreshPageAfterModelUpdate() const { return false; }
 };
 BOOST_DESCRIBE_STRUCT(PopulationDlg, (engine::Component), ())
-BOOST_DESCRIBE_STRUCT(PageDlg, (PopulationDlg), (pageName, pageActive, pageWithoutTab))
+BOOST_DESCRIBE_STRUCT(PageDlg, (PopulationDlg), (pageName, pageActive, pageWithoutTab, beginsGroup))

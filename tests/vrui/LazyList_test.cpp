@@ -1,6 +1,7 @@
 #include "core/RunTest.h"
 #include "engine/frame/Frame.h"
 #include "vrui/LazyListTest.h"
+#include "vrui/ListLine.h"
 
 using namespace engine;
 
@@ -80,4 +81,30 @@ TEST_F(LazyListTest, ALineThatCannotBeBuiltIsTriedAgain)
     Draw();
     EXPECT_TRUE(list->TryGetGameObject(2));
     EXPECT_EQ(builds, 4);
+}
+
+TEST_F(LazyListTest, CopiesASampleForEachLine)
+{
+    auto sample = RectTransform::Create("Sample", content);
+    sample->transform.As<RectTransform>()->SetOffsets({0, 0}, {0, 40});
+    sample->SetActive(false);
+    auto line = sample->Add<ListLine>();
+    line->resting.a = 0.5f;
+    auto named = [](std::string name) {
+        return [name](ListLine& line) { line.object->name = name; };
+    };
+    list->AddGap(10);
+    list->AddLine<ListLine>(line, named("first"));
+    list->AddGap(20);
+    list->AddLine<ListLine>(line, named("second"), 30);
+    Draw();
+    auto second = list->TryGetGameObject(1);
+    ASSERT_TRUE(second);
+    EXPECT_EQ(second->name, "second");
+    EXPECT_TRUE(second->Active());
+    EXPECT_EQ(second->Get<ListLine>()->color.a, 0.5f);
+    auto place = second->transform.As<RectTransform>();
+    EXPECT_EQ(place->OffsetMin(), Vector2(30, -110));
+    EXPECT_EQ(place->OffsetMax(), Vector2(0, -70));
+    EXPECT_EQ(place->Area().width, content->Area().width - 30);
 }

@@ -1,0 +1,34 @@
+#include "vrui/ListLine.h"
+
+using namespace engine;
+
+ENGINE_COMPONENT(ListLine)
+
+void ListLine::SetColors(Color at_rest, Color under_hand)
+{
+    resting = at_rest;
+    touched = under_hand;
+    color = is_touched ? touched : resting;
+}
+
+void ListLine::Touch(bool on)
+{
+    is_touched = on;
+    color = on ? touched : resting;
+    for (auto& part : onlyTouched)
+        if (part)
+            part->SetActive(on);
+}
+
+void ListLine::On(PointerEvent kind, Pointer& pointer)
+{
+    if (kind != PointerEvent::Down)
+        Touch(kind == PointerEvent::Enter);
+    GraphicWithClick::On(kind, pointer);
+}
+
+void ListLine::OnEnabled()
+{
+    GraphicWithClick::OnEnabled();
+    Touch(false);
+}
