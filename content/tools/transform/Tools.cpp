@@ -8,6 +8,7 @@
 #include "tools/transform/T_FixingModel.h"
 #include "tools/transform/T_Move.h"
 #include "tools/transform/T_MoveFreehand.h"
+#include "tools/transform/T_Rotate.h"
 
 using namespace engine;
 
@@ -48,6 +49,33 @@ void AddGyroscope(SceneObject& root, const char* material)
     ball->Add<MeshHolder>()->mesh = Resource<Mesh>("Sphere");
     ball->Add<MeshRenderer>()->materials = {Resource<Material>("Pointers/Steel")};
     ball->transform->SetLocalScale(Vector3(BALL));
+}
+
+// Two arrows round the place, in the face below, or before the hand.
+void AddTwoBentArrows(SceneObject& root, const char* material)
+{
+    constexpr float RADIUS = 0.018f;
+    for (float side : {0.0f, 180.0f}) {
+        auto half = SceneObject::Create("Half", root.transform);
+        half->transform->SetLocalRotation(glm::quat(glm::radians(Vector3(-90, 0, side))));
+        arrows::AddBent(*half, material, Vector3(0), RADIUS, 65);
+    }
+}
+// Beyond the place, where it isn't hidden; bent round the centre, which lies ahead.
+void AddBeginning(SceneObject& root, const char* material)
+{
+    constexpr float BEYOND = 0.035f, RADIUS = 0.06f;
+    arrows::AddBent(root, material, {0, 0, RADIUS - BEYOND}, RADIUS, 40);
+    arrows::AddStraight(root, material, Vector3(0), {0, 0, -BEYOND});
+}
+void AddNothingYet(SceneObject& root)
+{
+    constexpr float SIZE = 0.011f, THICKNESS = 0.003f;
+    auto ring = SceneObject::Create("Ring", root.transform);
+    Solids solids;
+    solids.AddRing(SIZE, THICKNESS, Placed(Vector3(0), {90, 0, 0}));
+    ring->Add<MeshHolder>()->mesh = solids.Finish("Ring");
+    ring->Add<MeshRenderer>()->materials = {Resource<Material>("Pointers/Steel")};
 }
 
 // ── Axes: red, blue and upright, green, in the colours of the model's own ──
@@ -101,6 +129,13 @@ POINTER("Tools/Copy Pointer", OV_COPY_TOOL, AddCross(root, "Pointers/Green"); Ad
 POINTER("Tools/Move Freehand Pointer", OV_MOVE_FREEHAND_TOOL, AddGyroscope(root, "Pointers/Violet"))
 POINTER("Tools/Copy Freehand Pointer", OV_COPY_FREEHAND_TOOL, AddGyroscope(root, "Pointers/Green");
         AddPlus(root))
+POINTER("Tools/Rotate Pointer", OV_ROTATE_TOOL, AddTwoBentArrows(root, "Pointers/Orange"))
+POINTER("Tools/Rotate Copy Pointer", OV_ROTATE_COPY, AddTwoBentArrows(root, "Pointers/Green");
+        AddPlus(root))
+POINTER("Transform/Turn begins", OV_TURN_BEGINS, AddBeginning(root, "Pointers/Orange"))
+POINTER("Transform/Copy begins", OV_TURN_BEGINS_COPY, AddBeginning(root, "Pointers/Green");
+        AddPlus(root))
+POINTER("Transform/Begins nowhere", OV_TURN_BEGINS_NOWHERE, AddNothingYet(root))
 POINTER("Tools/Axes Pointer", OV_AXES_TOOL, AddAxes(root))
 POINTER("Tools/Red Axis", OV_AXES_HANDLE, AddHandle(root, AXIS_MATERIALS[0]))
 POINTER("Tools/Green Axis", OV_AXES_HANDLE + 1, AddHandle(root, AXIS_MATERIALS[2]))
@@ -134,6 +169,24 @@ static const bool FREEHAND = AddTool("Move Freehand", [](GrayTool& icon) {
     tool->groupsCopyMeshPrefab = Resource<MeshHolder>("Transform/Copied groups");
     tool->rotateIcon = tool->rotateAnimIcon = Resource<O_Pointer>("Transform/Turn");
 });
+ENGINE_MATERIAL("Transform/Typed angle", "Lit", [](Material& m) {
+    m.Set("_Color", Color{0.95f, 0.2f, 0.65f, 1});
+})
+static const bool ROTATE = AddTool("Rotate", [](GrayTool& icon) {
+    icon.toolPrefab = Resource<O_Pointer>("Tools/Rotate Pointer");
+    auto tool = icon.object->Add<T_Rotate>();
+    tool->moveMat = Resource<Material>("Transform/Moved");
+    tool->copyMat = Resource<Material>("Transform/Copied");
+    tool->blackMat = Resource<Material>("Transform/Outlines");
+    tool->newEdgeMat = Resource<Material>("Transform/Typed angle");
+    tool->groupsMoveMeshPrefab = Resource<MeshHolder>("Transform/Moved groups");
+    tool->groupsCopyMeshPrefab = Resource<MeshHolder>("Transform/Copied groups");
+    tool->copyIcon = Resource<O_Pointer>("Tools/Rotate Copy Pointer");
+    tool->rotate2Prefab = Resource<O_Pointer>("Transform/Turn begins");
+    tool->rotate2CopyPrefab = Resource<O_Pointer>("Transform/Copy begins");
+    tool->rotate2DisabledPrefab = Resource<O_Pointer>("Transform/Begins nowhere");
+});
+
 static const bool AXES = AddTool("Axes", [](GrayTool& icon) {
     icon.toolPrefab = Resource<O_Pointer>("Tools/Axes Pointer");
     auto tool = icon.object->Add<T_Axes>();

@@ -1,0 +1,105 @@
+// Hands turn, scale and sculpt what the desktop has sent, and it hears exactly that.
+
+#include "engine/KeepPicture.h"
+#include "engine/TestFolder.h"
+#include "engine/platform/Files.h"
+#include "stage/HandTest.h"
+
+using namespace engine;
+
+namespace {
+
+peers::Model BoxAndGroup()
+{
+    peers::BoxLook look;
+    look.groups = {{{2, 0, 0}, 0.5}};
+    return peers::MakeBox(look);
+}
+
+class Turning : public HandTest {
+protected:
+    explicit Turning(std::vector<std::string> arguments = {}) : HandTest(std::move(arguments)) {}
+
+    void LoadSelectedGroup()
+    {
+        Load(BoxAndGroup());
+        peer.Send({{{"cmd", "selection"}, {"id_list", {41}}}, {}});
+        peer.Flush();
+        Frames(20);
+    }
+    // As a person sees it who stands there and looks at the place. Only for those who look.
+    void Picture(const std::string& name, const Place& from, const Place& at)
+    {
+        if (!std::getenv("PICTURES"))
+            return;
+        constexpr double DEGREES = 180 / std::numbers::pi;
+        const double x = at[0] - from[0], y = at[1] - from[1], z = at[2] - from[2];
+        stage.Do(Json{{"do", "head"},
+                      {"tracked", true},
+                      {"position", from},
+                      {"rotation",
+                       {-std::atan2(y, std::hypot(x, z)) * DEGREES, std::atan2(x, z) * DEGREES, 0}}}
+                     .dump());
+        Frames(5); // labels turn to the eyes
+        const Path file = folder.path / "picture.png";
+        stage.Do(Json{{"do", "picture"}, {"file", file.string()}, {"size", {1200, 900}}}.dump());
+        KeepPicture(DecodeImage(engine::ReadFile(file)).value(), name);
+    }
+    // Of the selected group: its picks, what is done to it, the name of the step.
+    static void ExpectEdit(const std::vector<Json>& edit, int copies,
+                           const std::vector<double>& delta, const std::string& name)
+    {
+        ASSERT_EQ(edit.size(), 5u);
+        EXPECT_EQ(edit[0], (Json{{"cmd", "edit_pick_group"}, {"id", 41}}));
+        EXPECT_EQ(edit[1]["cmd"], "edit_save_old_selection");
+        EXPECT_EQ(edit[2], edit[0]);
+        EXPECT_EQ(edit[3]["copy"], copies);
+        EXPECT_THAT(edit[3]["delta"].get<std::vector<double>>(),
+                    testing::Pointwise(testing::DoubleNear(1e-6), delta));
+        EXPECT_EQ(edit[4], (Json{{"cmd", "apply"}, {"op_name", name}, {"selected", 1}}));
+    }
+
+private:
+    TestFolder folder;
+};
+
+} // namespace
+
+TEST_F(Turning, AGroupByAQuarter)
+{
+    LoadSelectedGroup();
+    Take("T_Rotate");
+    Tip({1.996, -0.003, -0.004});
+    EXPECT_EQ(Hint(), "rotate selection");
+    Picture("rotate-1-hover", {1.8, 0.25, -0.4}, {2, 0.03, 0});
+    Trigger(true);
+    Tip({2.504, -0.003, -0.003});
+    Frames(60);
+    Picture("rotate-2-where-it-begins", {2.6, 0.4, -0.4}, {2.5, 0, 0});
+    Trigger(false);
+    Tip({2.002, 0.003, 0.1});
+    EXPECT_EQ(Hint(), "rotate by 90°");
+    Picture("rotate-3-a-quarter", {2.1, 0.7, -0.3}, {2.0, 0, 0.1});
+    Click();
+    ExpectEdit(Edit(), 0, {0, 1, 0, 0, -1, 0, 0, 0, 0, 0, 1, 0, 78.740157, -78.740157, 0, 1},
+               "Rotate");
+}
+
+TEST_F(Turning, AGroupInARingOfSteps)
+{
+    LoadSelectedGroup();
+    Take("T_Rotate");
+    Tip({1.996, -0.003, -0.004});
+    Drag({2.504, -0.003, -0.003});
+    Tip({1.95, 0.002, 0.0866});
+    Hand({{"stick", {0, -0.9}}});
+    Frames(50, 1 / 64.0);
+    Hand({{"stick", {0, 0}}});
+    Frames(5);
+    EXPECT_TRUE(FindText("30°×4"));
+    Picture("rotate-4-steps", {2.0, 1.3, -1.3}, {2.0, 0.1, 0.1});
+    Click();
+    ExpectEdit(Edit(), 4,
+               {0.866025, 0.5, 0, 0, -0.5, 0.866025, 0, 0, 0, 0, 1, 0, 10.549181, -39.370079, 0, 1},
+               "Rotate copy");
+}
