@@ -80,7 +80,11 @@ std::vector<QNoteLine> C_Notes::CopyAllNoteLinesForSave(CGeometry* cgeometry)
     std::unique_lock lock(cgeometry->cnotelines_lock);
     std::vector<QNoteLine> strokes = cgeometry->cnotelines;
     lock.unlock();
+    return InLayers(std::move(strokes));
+}
 
+std::vector<QNoteLine> C_Notes::InLayers(std::vector<QNoteLine> strokes)
+{
     std::erase_if(strokes, [](const QNoteLine& stroke) { return stroke.pts.empty(); });
     std::stable_sort(strokes.begin(), strokes.end(), [](const QNoteLine& a, const QNoteLine& b) {
         return engine::CompareText(a.newlayer, b.newlayer) < 0;

@@ -15,4 +15,6 @@ struct C_Notes {
     // Any thread. For the model's file: layer by layer, with the layer's name at its first stroke
     // alone. Null: no local model, so there are none.
     static std::vector<QNoteLine> CopyAllNoteLinesForSave(CGeometry* cgeometry);
+    // In that order, of strokes that all name their layers. Those without points are left out.
+    static std::vector<QNoteLine> InLayers(std::vector<QNoteLine> strokes);
 };
