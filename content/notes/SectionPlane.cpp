@@ -66,5 +66,3 @@ static const bool SECTION_PLANE = AddTool("Section Plane", [](GrayTool& icon) {
     tool->starPlaneFixedPrefab = Resource<O_Pointer>("Notes/Section plane");
     tool->starPlaneSelectPrefab = Resource<O_Pointer>("Notes/Section plane selected");
 });
-
-ENGINE_FOLDER("notes", {})

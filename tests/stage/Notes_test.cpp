@@ -1,0 +1,162 @@
+// What people leave in a model: strokes, cuts, measurements, labels, voices.
+
+#include "engine/KeepPicture.h"
+#include "engine/TestFolder.h"
+#include "engine/platform/Files.h"
+#include "stage/HandTest.h"
+
+using namespace engine;
+
+namespace {
+
+constexpr double INCHES = 39.37007874015748; // in a metre
+
+class Notes : public HandTest {
+protected:
+    explicit Notes(std::vector<std::string> arguments = {}) : HandTest(std::move(arguments))
+    {
+        Load(peers::MakeBox());
+    }
+
+    Image Seen(const char* name, const Place& from, const Place& rotation = {0, 0, 0})
+    {
+        const Path file = folder.path / "seen.png";
+        stage.Do(Json{{"do", "picture"},
+                      {"file", file.string()},
+                      {"size", {641, 481}},
+                      {"from", {{"position", from}, {"rotation", rotation}}}}
+                     .dump());
+        const Image picture = DecodeImage(engine::ReadFile(file)).value();
+        KeepPicture(picture, name);
+        return picture;
+    }
+    using Pixel = std::array<int, 3>;
+    static Pixel At(const Image& picture, int x, int from_top)
+    {
+        const size_t row = size_t(picture.height - 1 - from_top);
+        const uint8_t* p = &picture.pixels[4 * (row * size_t(picture.width) + size_t(x))];
+        return {p[0], p[1], p[2]};
+    }
+
+    struct Stroke {
+        int key;
+        std::vector<Place> points; // metres
+    };
+    void SendNotes(const std::vector<Stroke>& strokes)
+    {
+        Json record{{"cmd", "notes"}, {"notes", Json::array()}};
+        std::vector<uint8_t> raw;
+        for (const Stroke& stroke : strokes) {
+            record["notes"].push_back({{"key", stroke.key},
+                                       {"color", 255},
+                                       {"scale", 1},
+                                       {"n", 3 * stroke.points.size()}});
+            for (const Place& point : stroke.points)
+                for (size_t axis : {0, 2, 1}) {
+                    const float inches = float(point[axis] * INCHES);
+                    const auto* bytes = reinterpret_cast<const uint8_t*>(&inches);
+                    raw.insert(raw.end(), bytes, bytes + sizeof inches);
+                }
+        }
+        record["rawlength"] = raw.size();
+        peer.Send({record, raw});
+        peer.Flush();
+    }
+    // Notes go without feedback: up to the record that closes them.
+    std::vector<Json> NoteEdit()
+    {
+        std::vector<Json> edit;
+        EXPECT_TRUE(FramesUntil([&] {
+            for (const auto& frame : peer.Received()) {
+                const std::string cmd = frame.record.at("cmd");
+                EXPECT_NE(cmd, "feedback");
+                if (cmd.starts_with("edit_") || cmd == "apply")
+                    edit.push_back(frame.record);
+            }
+            return !edit.empty() && edit.back()["cmd"] == "apply";
+        }));
+        return edit;
+    }
+
+    TestFolder folder;
+};
+
+} // namespace
+
+TEST_F(Notes, AnEraserLeavesWhatItHasntTouchedOfAStroke)
+{
+    SendNotes({{7, {{-1, 1, 0}, {-0.8, 1, 0}, {-0.6, 1, 0}, {-0.4, 1, 0}, {-0.2, 1, 0}}}});
+    ASSERT_TRUE(FramesUntil([&] {
+        return stage.Ask(R"({"do":"tree","root":"Model/Notes"})").find("MeshRenderer") !=
+               std::string::npos;
+    }));
+    Frames(2);
+    const auto [red, green, blue] = At(Seen("stroke", {-0.6, 1, -0.5}), 320, 240);
+    EXPECT_TRUE(red > 200 && green < 60 && blue < 60) << red << ' ' << green << ' ' << blue;
+
+    Take("T_Note");
+    Hand({{"stick", {0, -1}}});
+    Frames(5);
+    Hand({{"stick", {0, 0}}});
+    EXPECT_EQ(Hint(), "erase notes");
+    Tip({-0.5, 1.005, 0.003});
+    Click();
+    const std::vector<Json> edit = NoteEdit();
+    ASSERT_EQ(edit.size(), 4u);
+    EXPECT_EQ(edit[0]["key"], 7);
+    EXPECT_EQ(edit[0]["erase"], 1);
+    auto ends = [&](size_t i) {
+        const auto points = edit[i]["pts"].get<std::vector<double>>();
+        return std::tuple(points.size() / 3, points.front(), points[points.size() - 3]);
+    };
+    using testing::DoubleNear;
+    using testing::FieldsAre;
+    EXPECT_THAT(ends(1), FieldsAre(3u, DoubleNear(-39.370079, 1e-4), DoubleNear(-23.622047, 1e-4)));
+    EXPECT_THAT(ends(2), FieldsAre(2u, DoubleNear(-15.748031, 1e-4), DoubleNear(-7.874016, 1e-4)));
+    EXPECT_EQ(edit[3]["op_name"], "Erase note");
+
+    Click(); // there is nothing any more
+    Frames(20);
+    for (const auto& frame : peer.Received())
+        EXPECT_NE(frame.record.at("cmd"), "edit_set_note");
+}
+
+TEST_F(Notes, AStrokeFollowsTheHandInEvenSteps)
+{
+    Take("T_Note");
+    Tip({-1, 1.3, 0});
+    Trigger(true);
+    Hand({{"velocity", {0.5, 0, 0}}});
+    Frames(72);
+    Hand({{"velocity", {0, 0, 0}}});
+    Trigger(false);
+    const std::vector<Json> edit = NoteEdit();
+    ASSERT_EQ(edit.size(), 2u);
+    EXPECT_EQ(edit[0]["color"], 255);
+    EXPECT_EQ(edit[0]["scale"], 1);
+    EXPECT_EQ(edit[1]["op_name"], "Draw note");
+    const auto points = edit[0]["pts"].get<std::vector<double>>();
+    ASSERT_GT(points.size() / 3, 60u);
+    for (size_t i = 0; i < 60; ++i) {
+        EXPECT_NEAR(points[3 * i], -39.370079 + double(i) * 0.5 / 72 * INCHES, 1e-3);
+        EXPECT_NEAR(points[3 * i + 1], 0, 1e-4);
+        EXPECT_NEAR(points[3 * i + 2], 51.181102, 1e-4);
+    }
+}
+
+TEST_F(Notes, ASectionPlaneOpensTheModelUntilItIsClicked)
+{
+    auto top = [&](const char* name) {
+        return At(Seen(name, {0.5, 2.2, 0.5}, {90, 0, 0}), 165, 240);
+    };
+    const Pixel whole = top("box");
+    Take("T_SectionPlane");
+    Tip({-0.3, 0.7, 0.5});
+    Drag({-0.302, 1.104, 0.503});
+    EXPECT_NE(top("box cut open"), whole);
+    Tip({-0.3, 0.7, 0.5});
+    EXPECT_EQ(Hint(), "move/remove section plane");
+    Click();
+    Frames(2);
+    EXPECT_EQ(top("box closed again"), whole);
+}
