@@ -269,3 +269,30 @@ TEST_F(DrawingTools, AFaceFollowsThePathOfEdges)
     ExpectPoint(edit[0]["v_list"], {0, L, L, 0, L, 0, -2 * L, L, 0, -2 * L, L, L});
     EXPECT_EQ(edit[8]["op_name"], "Follow path");
 }
+
+TEST_F(DrawingTools, AnEdgeIsDrapedOverWhatLiesBelow)
+{
+    Load(peers::MakeBox(1, {{{{0.5, 0.3, 1.5}, {1.5, 0.3, 1.5}}}}));
+    Take("T_Drape");
+    Tip({1.2, 1.505, 0.302});
+    EXPECT_EQ(Hint(), "drape");
+    DragBefore("drape", {1.2, 1.505, 0.302}, {1.203, 1.203, 0.301}, {0.4, 2.1, -1.2});
+    const auto edit = Edit();
+    ASSERT_EQ(Commands(edit), (std::vector<std::string>{"edit_add_edge", "apply"}));
+    ExpectPoint(edit[0]["v1"], {L / 2, 11.811023622047244, L});
+    ExpectPoint(edit[0]["v2"], {L, 11.811023622047244, L});
+    EXPECT_EQ(edit[1]["op_name"], "Drape");
+    EXPECT_EQ(edit[1]["selected"], 1);
+}
+
+TEST_F(DrawingTools, ADrapedEdgeMayGetWalls)
+{
+    stage.Do(R"({"do":"preference","key":"unity_sculpt_stamp","value":"2"})");
+    Load(peers::MakeBox(1, {{{{0.5, 0.3, 1.5}, {1.5, 0.3, 1.5}}}}));
+    Take("T_Drape");
+    DragBefore("drape-walls", {1.2, 1.505, 0.302}, {1.203, 1.203, 0.301}, {0.4, 2.1, -1.2});
+    const auto edit = Edit();
+    ASSERT_EQ(edit.size(), 4u);
+    for (size_t wall : {1, 2})
+        ExpectPoint(edit[wall]["v1"], {wall * L / 2, 11.811023622047244, 1.5 * L});
+}

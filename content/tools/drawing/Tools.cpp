@@ -7,6 +7,7 @@
 #include "engine/scene/Template.h"
 #include "tools/drawing/T_Box.h"
 #include "tools/drawing/T_Circle.h"
+#include "tools/drawing/T_Drape.h"
 #include "tools/drawing/T_Eraser.h"
 #include "tools/drawing/T_Extrude.h"
 #include "tools/drawing/T_FreeHand.h"
@@ -98,6 +99,12 @@ const std::vector<Wire> SWEPT_SQUARE = [] {
     return wires;
 }();
 
+// A bar that falls onto a slope.
+const std::vector<Wire> FALLING_BAR{{{-0.008f, 0.012f}, {0.008f, 0.012f}},
+                                    {{-0.008f, 0.012f}, {-0.008f, -0.003f}},
+                                    {{0.008f, 0.012f}, {0.008f, -0.009f}},
+                                    {{-REACH, -0.001f}, {REACH, -0.011f}}};
+
 // As small pictures in undo buttons.
 const Wire UPPER_LID = Arc({0, -0.008f}, 0.0153f, 32, 148);
 const Wire LOWER_LID = Turned(UPPER_LID, 180);
@@ -140,6 +147,7 @@ POINTER("Tools/Offset Pointer", OV_OFFSET_TOOL,
         AddFlat(root, {Rectangle(WIDE, WIDE), Rectangle(WIDE / 2, WIDE / 2)}, "Pointers/Orange"))
 POINTER("Tools/Freehand Pointer", OV_FREEHAND_TOOL, AddSign(root, {WAVE}, "Pointers/Orange"))
 POINTER("Tools/Extrude Pointer", OV_EXTRUDE_TOOL, AddSign(root, SWEPT_SQUARE, "Pointers/Orange"))
+POINTER("Tools/Drape Pointer", OV_DRAPE_TOOL, AddSign(root, FALLING_BAR, "Pointers/Orange"))
 POINTER("Tools/Eraser Pointer", OV_ERASER_TOOL, AddRubber(root))
 POINTER("Tools/Hide", OV_HIDE, AddSign(root, CLOSED_EYE, "Pointers/Steel"))
 ENGINE_TEMPLATE("Tools/Unhide All",
@@ -256,6 +264,10 @@ static const bool EXTRUDE = AddTool("Extrude", [](GrayTool& icon) {
     tool->extrudePathMat = Resource<Material>("Drawing/Path");
     for (const char* bar : {PARALLEL_CAP, FLAT_CAP, TURNED_CAP})
         tool->endCapSprites.push_back(signs::Picture(bar, {1, 1, 1, 1}));
+});
+static const bool DRAPE = AddTool("Drape", [](GrayTool& icon) {
+    icon.toolPrefab = Resource<O_Pointer>("Tools/Drape Pointer");
+    icon.object->Add<T_Drape>()->projMat = Resource<Material>("Drawing/New line");
 });
 static const bool ERASER = AddTool("Eraser", [](GrayTool& icon) {
     icon.toolPrefab = Resource<O_Pointer>("Tools/Eraser Pointer");

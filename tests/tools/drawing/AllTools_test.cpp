@@ -3,6 +3,7 @@
 #include "tools/drawing/DrawingTest.h"
 #include "tools/drawing/T_Box.h"
 #include "tools/drawing/T_Circle.h"
+#include "tools/drawing/T_Drape.h"
 #include "tools/drawing/T_Eraser.h"
 #include "tools/drawing/T_Extrude.h"
 #include "tools/drawing/T_FreeHand.h"
@@ -27,7 +28,7 @@ protected:
     }
 };
 using Tools = testing::Types<T_Pencil, T_PushPull, T_Rectangle, T_Circle, T_PencilArc, T_Offset,
-                             T_FreeHand, T_Eraser, T_Box, T_Extrude>;
+                             T_FreeHand, T_Eraser, T_Box, T_Extrude, T_Drape>;
 TYPED_TEST_SUITE(AllTools, Tools);
 
 } // namespace

@@ -1,0 +1,181 @@
+#include "tools/drawing/T_Drape.h"
+
+#include "core/MessageBox.h"
+#include "core/OrderedSet.h"
+#include "engine/platform/Numbers.h"
+#include "engine/scene/Template.h"
+#include "link/ExecuteOp.h"
+
+using namespace engine;
+
+ENGINE_COMPONENT(T_Drape)
+
+namespace {
+
+constexpr const char* PREFERENCE = "unity_sculpt_stamp";
+
+std::optional<T_Drape::EStampMode>& ChosenMode()
+{
+    static RunState<std::optional<T_Drape::EStampMode>> mode;
+    return *mode;
+}
+
+} // namespace
+
+T_Drape::EStampMode T_Drape::GetStampMode()
+{
+    auto& mode = ChosenMode();
+    if (!mode)
+        mode =
+            ParseInt(MessageBox::ReadRegistry(PREFERENCE, "")) == int(EStampMode::OrthogonalStamp)
+                ? EStampMode::OrthogonalStamp
+                : EStampMode::Drape;
+    return *mode;
+}
+
+void T_Drape::SetStampMode(EStampMode mode)
+{
+    ChosenMode() = mode;
+    MessageBox::WriteRegistry(PREFERENCE, NumberText(double(mode)));
+}
+
+void T_Drape::InitializeTool()
+{
+    apply_drape = KApplyGeometry::Prebuild("Drape", GetToolPrefab());
+}
+
+// ── Hovering ──
+
+bool T_Drape::HandleHover(Controller& ctrl)
+{
+    constexpr int FACES_AND_EDGES = SnapCodes::IGN_VERTEX | SnapCodes::IGN_MIDPOINT |
+                                    SnapCodes::ACCEPT_ANYGROUP |
+                                    SnapCodes::IGN_EDGE_MARKED_AS_HIDDEN;
+    const bool has_selection = Selection::Current().HasSelection();
+    const Pick closest = FindClosest(
+        ctrl, has_selection ? FACES_AND_EDGES | SnapCodes::ACCEPT_REFERENTIAL : FACES_AND_EDGES);
+    const bool can_start = has_selection || !closest->IsVoid();
+    CustomHintSticky(ctrl, closest, can_start ? "drape" : "pick a face or edge to drape");
+    closest->FlashSnatchIcon(true);
+    closest->FlashPossiblyInsideSubgroup(GetMaterialColor(projMat));
+    AlignmentHapticFeedback(*closest, ctrl, true);
+    if (can_start && PressDown(ctrl))
+        return StartMovement(closest);
+    OverlayPointer(closest->GetPoint(), GetRot(ctrl));
+    return false;
+}
+
+bool T_Drape::StartMovement(const Pick& closest)
+{
+    const auto geometry = Selection::geometry();
+    if (!geometry)
+        return false;
+    DrapePathFinder::Shape shape;
+    {
+        auto access = geometry->WaitBVHAccess();
+        std::vector<Pick> picks = Selection::Current().currently_selected.ToArray();
+        picks.push_back(closest);
+        shape = ShapeOf(picks);
+    }
+    if (shape.edges.empty())
+        return false;
+    const Vector3d source = closest->GetPoint();
+    Color color = GetMaterialColor(projMat); // darker while it moves, and as see-through
+    color = {color.r * 0.75f, color.g * 0.75f, color.b * 0.75f, (color.a - 1) * 0.75f + 1};
+    auto guide = std::make_shared<InputPoint>();
+    guide->SetPosition(source);
+    drape.Begin({DrapePathFinder(geometry, std::move(shape), source), std::move(guide),
+                 Selection::GetSelectedEdgeMaterial(color)});
+    return true;
+}
+
+DrapePathFinder::Shape T_Drape::ShapeOf(const std::vector<Pick>& picks)
+{
+    OrderedSet<SymEdge> edges;
+    DrapePathFinder::Shape shape;
+    for (const Pick& pick : picks) {
+        const auto* on_edge = dynamic_cast<const Selection::SelectAlongEdge*>(pick.get());
+        if (on_edge)
+            edges.insert(on_edge->AsEdge());
+        const Geometries there = pick->GetAbstractGeometries(true);
+        for (const auto& one : there ? *there : AbstractGeometryList()) {
+            if (!on_edge)
+                for (const SymEdge& edge : one->EnumEdges())
+                    edges.insert(edge);
+            if (one->Definition().IfFace())
+                shape.faces.push_back(one);
+        }
+    }
+    shape.edges.assign(edges.begin(), edges.end());
+    return shape;
+}
+
+// ── Dragging ──
+
+void T_Drape::HandleDrag(Controller& follow_ctrl, Ref<Controller> other_ctrl)
+{
+    DrapePathFinder& finder = drape->finder;
+    const Vector3d source = finder.Source();
+    Pick closest = Select::GiveUpSelection(GetPos(follow_ctrl));
+    AddOtherInputPointsLockable(other_ctrl, closest, drape->guide);
+    AutoAdjust(closest,
+               {.force_ip_overlay = true,
+                .thick_ip_overlay = true,
+                .fixed_distance_origin = source,
+                .follow_ctrl = &follow_ctrl},
+               drape->guide);
+    const Vector3d along = closest->GetPoint() - source;
+    if (along.magnitude() < Selection::EPSILON) {
+        finder.Forget();
+        return;
+    }
+    finder.Project({along.normalized(), GetStampMode() == EStampMode::OrthogonalStamp});
+    const auto found = finder.LastFound();
+    if (!found)
+        return;
+    OverlayEdgeForAlignment(source, found->target_point, THIN_LINE);
+    const auto edges =
+        OverlayInstanced(Selection::Current().instancedThickEdgesPrefab, drape->real_proj_mat);
+    for (const SymEdge& edge : found->edges)
+        edges->Add(edge.v1, edge.v2);
+}
+
+void T_Drape::DeactivateLocalSelection()
+{
+    if (drape)
+        drape->finder.ModelChanged();
+}
+
+void T_Drape::HandleAccept()
+{
+    const auto found = drape->finder.LastFound();
+    if (!found)
+        return;
+    const auto edges = OverlayInstanced(Selection::Current().instancedEdgesPrefab, projMat);
+    const NativeTransform nat = ExecuteOp::GetNativeGroupTransform();
+    RecordList edit;
+    for (const SymEdge& edge : found->edges) {
+        edges->Add(edge.v1, edge.v2); // blinks
+        auto record = NewRecord<KAddEdge>();
+        record->v1 = nat.Point3a(edge.v1);
+        record->v2 = nat.Point3a(edge.v2);
+        edit.push_back(record);
+    }
+    edit.push_back(apply_drape->KeepSelected());
+    ExecuteOp::ExecuteOperations(nat, std::move(edit), ExecuteOp::BlinkSelected::Blink);
+}
+
+std::vector<PopupMenuItem> T_Drape::ToolMenuCommands(Controller&)
+{
+    auto line = [](const char* text, EStampMode mode, const char* hint) {
+        return PopupMenuItem(
+            text, PopupMenuItem::CheckedIf(GetStampMode() == mode), [mode] { SetStampMode(mode); },
+            hint);
+    };
+    return {PopupMenuItem("tool mode", PopupMenuItem::ECheckbox::Centered, {}),
+            line("drape", EStampMode::Drape,
+                 "the shape you select is projected\non existing faces, where it draws\na contour "
+                 "only"),
+            line("extrude", EStampMode::OrthogonalStamp,
+                 "project a shape and add 'walls'\nbetween it and the projection")};
+}
