@@ -101,7 +101,7 @@ struct MovingHit { // a clickable component where its animation has brought it
     }
 };
 
-MovingHit FindMoving(const Geometry& geometry, const Parabola& arc)
+MovingHit FindMoving(Geometry& geometry, const Parabola& arc)
 {
     MovingHit hit;
     if (auto components = Offered<IClickableComponents>())
@@ -236,10 +236,9 @@ std::optional<float> Parabola::IntersectWithXZPlane() const
 
 // ── The search ──
 
-LineCastResult Th_FindProjectileCollision(const Geometry& geometry,
-                                          const Geometry::BVHAccess& access, const Parabola& arc,
-                                          float secondary_A, bool check_anim_ggeom, bool ground,
-                                          GeomCastHit& hit)
+LineCastResult Th_FindProjectileCollision(Geometry& geometry, const Geometry::BVHAccess& access,
+                                          const Parabola& arc, float secondary_A,
+                                          bool check_anim_ggeom, bool ground, GeomCastHit& hit)
 {
     hit = {};
     const int animated = check_anim_ggeom ? Parabola::AnimatedFaces : 0;

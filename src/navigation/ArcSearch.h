@@ -61,8 +61,7 @@ struct Parabola {
 
 // Any thread that holds the access. `secondary_A`: A of a real fall. `check_anim_ggeom`: also finds
 // components that can be clicked. `ground`: at height 0 one can stand beside the model, too.
-LineCastResult Th_FindProjectileCollision(const Geometry& geometry,
-                                          const Geometry::BVHAccess& access,
+LineCastResult Th_FindProjectileCollision(Geometry& geometry, const Geometry::BVHAccess& access,
                                           const Parabola& parabola, float secondary_A,
                                           bool check_anim_ggeom, bool ground, GeomCastHit& hit);
 

@@ -14,7 +14,7 @@ class GroupGeometry;
 class IClickableComponents {
 public:
     using Group = std::shared_ptr<GroupGeometry>;
-    enum class Highlight { Normal = 1, Refused = 3 };
+    enum class Highlight { Normal = 1, Refused = 3, Outliner = 4 };
     virtual ~IClickableComponents() = default;
 
     // ── Any thread: the teleport arc is searched in the background ──
@@ -22,12 +22,13 @@ public:
     virtual bool GroupIsClickable(const GroupDefinition& gdef) const = 0;
     // The outermost clickable one among the group and those around it; or none.
     virtual Group GetClickableGroup(const Group& ggeom) const = 0;
-    // The faces of moving components where they are now; or none.
-    virtual std::shared_ptr<const BVH> FetchPositionTweakedTree(const Geometry& geometry) = 0;
+    // The faces of moved components where they are now; or none, also while the geometry is busy.
+    virtual std::shared_ptr<const BVH> FetchPositionTweakedTree(Geometry& geometry) = 0;
 
     // ── Main thread ──
 
     virtual Group TryFindHover(Controller& ctrl) = 0; // or none
+    // In this frame.
     virtual void HighlightAnimationGroup(Controller& ctrl, const Group& ggeom, Highlight mode) = 0;
     // False: it isn't clickable, or can't be moved.
     virtual bool StartAnimation(bool at_distance, const Group& ggeom, Controller& ctrl) = 0;

@@ -90,7 +90,7 @@ void T_Teleport::SwipeTurn(Controller& ctrl)
 bool T_Teleport::HoverComponent(Controller& ctrl, IClickableComponents& components,
                                 const std::shared_ptr<GroupGeometry>& ggeom)
 {
-    const bool can_move = IsClickable(*ggeom);
+    const bool can_move = ggeom->gdef->animation != nullptr; // formulas only play by themselves
     components.HighlightAnimationGroup(ctrl, ggeom,
                                        can_move ? Highlight::Normal : Highlight::Refused);
     OverlayPointer(GetPos(ctrl), GetRot(ctrl),
