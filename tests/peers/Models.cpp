@@ -233,6 +233,37 @@ Model MakeBox(const BoxLook& look)
     return writer.Finish();
 }
 
+Model MakeBlocks(const std::vector<Block>& blocks)
+{
+    ModelWriter writer;
+    writer.clear_values = {0, 0, 1, 0};
+    auto& top = writer.AddDefinition("blocks");
+    auto add_cube = [&]() -> ModelWriter::Definition& {
+        auto& cube = writer.AddDefinition("block");
+        for (const Loop& side : Sides(1))
+            cube.content.AddPolygon({side});
+        return cube;
+    };
+    // Those with others inside have a definition of their own.
+    std::vector<ModelWriter::Definition*> definitions(blocks.size());
+    for (const Block& block : blocks)
+        if (block.inside)
+            if (auto& around = definitions.at(size_t(*block.inside)); !around)
+                around = &add_cube();
+    auto& simple = add_cube();
+    for (size_t i = 0; i < blocks.size(); i++) {
+        const Block& block = blocks[i];
+        auto& around = block.inside ? *definitions.at(size_t(*block.inside)) : top;
+        GroupLook look{.component = true, .locked = block.locked, .animation = block.animation};
+        around.content.next_id = 41 + int(i);
+        const int id = around.content.AddGroup(definitions[i] ? definitions[i]->id : simple.id,
+                                               Placement::At(block.at, 0, block.size), look);
+        if (!block.attrs.empty())
+            around.dyncomp.push_back({{"id", id}, {"attrs", block.attrs}});
+    }
+    return writer.Finish();
+}
+
 Model MakeYard()
 {
     ModelWriter writer;

@@ -50,6 +50,18 @@ struct BoxLook {
 Model MakeBox(const BoxLook& look);
 Model MakeBox(double height = 1, const std::vector<Line>& more_edges = {});
 
+// Components that move: closed unit cubes, so large, with their lowest corners there. Their ids
+// count from 41 on. Display scale 1.
+struct Block {
+    Point at;
+    double size = 1;
+    std::optional<int> inside = {}; // of that earlier block, counted from 0; `at` is a point there
+    std::optional<Animation> animation = {};
+    std::vector<std::string> attrs = {}; // key, value, …
+    bool locked = false;
+};
+Model MakeBlocks(const std::vector<Block>& blocks);
+
 // To walk in, display scale 1: open ground with a wall on the right, a pane of glass behind, a
 // patch on the left where nobody may stand, and ahead two blocks, one low enough to step on.
 Model MakeYard();

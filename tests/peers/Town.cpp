@@ -248,9 +248,9 @@ int AddHouse(ModelWriter& writer, const TownMaterials& m, const HouseKind& kind,
                     GroupLook turning = placed;
                     Animation hinge{5, 0, 90, {}, {}};
                     if (kind.storeys > 1)
-                        hinge.speed = {60, 10, 100};
+                        hinge.speed = {1, 10, 100};
                     if (kind.windows > 3)
-                        hinge.sequence = {0, 45, 90}, hinge.speed = {60, 10, 100};
+                        hinge.sequence = {0, 45, 90}, hinge.speed = {1, 10, 100};
                     turning.animation = hinge;
                     content.AddGroup(door, Placement::At({low.x, low.y - 0.02, 0.02}), turning);
                     continue;

@@ -34,7 +34,9 @@ Connects to a headset, streams the model (square), prints each record received a
        without "name": goes on with the last one. "box" also takes "height" and "edges", a list of
        [x,y,z,x,y,z], "groups", a list of [x,y,z,size], and "texts", a list of {"at":[x,y,z],
        "text_at":[x,y,z],"text":…,"leader":"plain"|"dot"|"arrow","sound":true}, all in metres with
-       Y up, and "extension", the desktop's version (280000)
+       Y up, and "extension", the desktop's version (280000). "blocks" takes "blocks", a list of
+       {"at":[x,y,z],"size":1,"inside":number of an earlier block, from 0,
+       "animation":[variable,minimum,maximum],"attrs":[key,value,…]}, in metres and degrees
     {"do":"flush"}
     {"do":"wait","record":{…},"within":5,"save":FILE}
     {"do":"received"}
@@ -112,6 +114,22 @@ BoxLook BoxOf(const Json& line)
                              LEADERS.at(text.value("leader", "")), text.value("sound", false)});
     }
     return box;
+}
+
+std::vector<Block> BlocksOf(const Json& line)
+{
+    std::vector<Block> blocks;
+    for (const Json& one : line.value("blocks", Json::array())) {
+        Block block{.at = PointOf(one.at("at")), .size = one.value("size", 1.0)};
+        if (one.contains("inside"))
+            block.inside = one["inside"].get<int>();
+        if (one.contains("animation"))
+            block.animation =
+                Animation{one["animation"].at(0), one["animation"].at(1), one["animation"].at(2)};
+        block.attrs = one.value("attrs", block.attrs);
+        blocks.push_back(block);
+    }
+    return blocks;
 }
 
 class Script {
@@ -206,6 +224,8 @@ private:
         Model model;
         if (name == "box") {
             model = MakeBox(BoxOf(line));
+        } else if (name == "blocks") {
+            model = MakeBlocks(BlocksOf(line));
         } else {
             model = MakeModel(name, line.value("size", 1));
         }
