@@ -110,4 +110,7 @@ enum OverlayId {
     OV_TEXT_TOOL,
     OV_LABEL_EDGES,                      // four, by how a label is highlighted
     OV_LOUDSPEAKER = OV_LABEL_EDGES + 4, // two
+    OV_ANIMATION_TOOL = 1600,
+    OV_ANIMATION_MOVES,
+    OV_ANIMATION_TURNS,
 };

@@ -1,0 +1,121 @@
+#pragma once
+// Which animated group a hand touches or points at. The search runs in the background, and the hand
+// reads its last answer; only groups that can be clicked are looked at, each as a box. Also draws
+// these boxes, for as long as somebody asks in each frame.
+//
+// It knows the groups of one state of the model: after a change, and after each play, the tool
+// makes a new one. Main thread; coordinates are the model's.
+
+#include <array>
+#include <atomic>
+#include <mutex>
+
+#include "core/BkgndThread.h"
+#include "dyncomp/PositionTweaks.h"
+#include "engine/gpu/Camera.h"
+
+class Controller;
+
+// A group's box with three axes at right angles.
+class GroupBox {
+public:
+    GroupBox(const engine::Bounds& bounds, const Matrix4x4d& place);
+    float Distance(engine::Vector3 point) const; // along the axis where it is largest; < 0: inside
+    // How far along the ray it begins; none: it lies elsewhere.
+    std::optional<float> Enter(engine::Vector3 from, engine::Vector3 direction) const;
+    engine::Vector3 MoveInside(engine::Vector3 point) const;
+
+private:
+    engine::Vector3 center;
+    std::array<engine::Vector3, 3> axes;
+    std::array<float, 3> extents;
+};
+
+class AnimationFinder : public std::enable_shared_from_this<AnimationFinder> {
+public:
+    using Group = std::shared_ptr<GroupGeometry>;
+    enum class DrawMode {
+        Highlight = 0,
+        HighlightAtDistance = 1,
+        Edit = 2,
+        Invalid = 3,
+        Outliner = 4
+    };
+
+    // ── Searching ──
+    struct Found {
+        engine::Vector3 position{0}, forward{0};                 // of the laser
+        Group ggeom;                                             // or none
+        float distance = std::numeric_limits<float>::infinity(); // 0: the hand touches it
+    };
+    Found TryFind(const Controller& ctrl, float touch_distance); // touched, or under the laser
+    Group TryFindHover(const Controller& ctrl);                  // touched
+    // The last answer again. A single selected group takes the place of one at a distance.
+    Found TryGetResult(const Controller& ctrl);
+    static engine::Ray GetRay(const Controller& ctrl);
+    static engine::Vector3 TryMovePointInsideGroupBoundary(engine::Vector3 pt, const Group& ggeom);
+
+    // ── Boxes, in this frame ──
+    void DrawOthers(); // of all animated groups
+    void DrawGroup(const Controller& ctrl, const Group& ggeom, DrawMode mode,
+                   std::optional<engine::Matrix4x4> move_rot_matrix = {});
+    void ComputeCDefsWithAnimation(); // looks for them; AnyAnimationGroupFoundSoFar tells later
+    bool AnyAnimationGroupFoundSoFar() const { return any_cdefs_with_animation; }
+
+    struct Looks {
+        engine::Ref<engine::Mesh> cube; // of one metre, about the origin
+        engine::Ref<engine::Material> others;
+        std::array<engine::Ref<engine::Material>, 5> by_mode;
+    };
+    void DrawAnimationBoxes(engine::Camera& camera, const Looks& looks);
+
+private:
+    using CDefs = std::vector<std::shared_ptr<ComponentDefinition>>;
+    struct Request { // of one hand; shared with its jobs
+        BkgndThread::Dispatcher jobs;
+        std::mutex lock; // guards all that follows: the last answer
+        Group ggeom;
+        float distance = std::numeric_limits<float>::infinity();
+        // As long as the hand stays in this sphere, it can touch nothing, and needn't search.
+        engine::Vector3 center_avoidance_sphere{0};
+        float radius_avoidance_sphere = -1;
+        bool inside_avoidance_sphere = false;
+    };
+    struct Search;
+    struct Boxes { // of all animated groups, as long as nothing has changed
+        PositionTweaks::TweaksRef tweaks;
+        engine::Matrix4x4 model_place{0};
+        std::vector<Group> groups;
+        std::vector<engine::Matrix4x4> in_model, in_world;
+        bool known = false, some_turn = false; // towards the user
+    };
+    struct Highlight {
+        Group ggeom;
+        DrawMode mode = DrawMode::Highlight;
+    };
+
+    Request& RequestOf(const Controller& ctrl);
+    void Schedule(const Controller& ctrl, const Search& search);
+    void Th_Search(Geometry& geometry, Request& request, const Search& search);
+    std::shared_ptr<const CDefs> Th_CDefsWithAnimations(const Geometry::ReadAccess& access);
+    void SetupVisibility();
+    void UpdateBoxes(const Geometry::ReadAccess& access, const CDefs& cdefs,
+                     const engine::Matrix4x4& model_place);
+    void DrawBatches(engine::Camera& camera, const Looks& looks) const;
+
+    std::array<std::shared_ptr<Request>, 2> animation_requests;
+    BkgndThread::Dispatcher scans;
+    std::mutex lock;                                    // guards the next one
+    std::shared_ptr<const CDefs> cdefs_with_animations; // none until scanned
+    std::atomic<bool> any_cdefs_with_animation = false, scanning = false;
+
+    int updated_frame_num = -1; // to which the next three belong
+    bool draw_others = false;
+    std::array<Highlight, 2> highlights; // of each hand
+    std::optional<engine::Matrix4x4> draw_move_rot_matrix;
+    Boxes boxes;
+    struct {
+        Group ggeom;
+        Vector3d center; // of its content, in its own coordinates
+    } selected;
+};

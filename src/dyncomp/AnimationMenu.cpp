@@ -1,0 +1,214 @@
+// The menu of the animation tool.
+
+#include "dyncomp/T_Animation.h"
+#include "dyncomp/T_EditAnimation.h"
+#include "engine/platform/Numbers.h"
+#include "engine/scene/Template.h"
+#include "link/ExecuteOp.h"
+#include "link/NetworkConn.h"
+#include "standalone/EditRecords.h"
+#include "tools/framework/ToolPopupMenu.h"
+#include "tools/framework/ToolSelectionUI.h"
+#include "tools/snapping/LaserFinder.h"
+
+using namespace engine;
+using ECheckbox = PopupMenuItem::ECheckbox;
+
+namespace {
+
+constexpr double NORMAL = 0.5, SLOW = 1, FAST = 0.25; // seconds
+constexpr double SAME = 1e-5;
+bool Same(double a, double b)
+{
+    return std::abs(a - b) < SAME;
+}
+
+// How a simple animation moves.
+struct Speed {
+    double seconds, ease_in, ease_out;
+    explicit Speed(const GroupDefinition::Animation& record)
+        : seconds(record.speed < SAME ? NORMAL : record.speed), ease_in(record.ease_in),
+          ease_out(record.ease_out)
+    {
+    }
+    bool IsUsual() const { return Same(ease_in, 0) && Same(ease_out, 100); }
+    bool Is(double usual) const { return IsUsual() && Same(seconds, usual); }
+    bool IsCustom() const { return !Is(NORMAL) && !Is(SLOW) && !Is(FAST); }
+};
+
+// The group that has an animation, from the one that was hit upwards; else that one.
+std::shared_ptr<GroupGeometry> AnimatedAround(const std::shared_ptr<FaceGeometry>& face)
+{
+    if (!face)
+        return nullptr;
+    std::shared_ptr<GroupGeometry> found = face->group_geom;
+    for (auto at = found; at; at = at->Parent())
+        if (at->gdef->animation) {
+            found = at;
+            break;
+        }
+    return found->Parent() ? found : nullptr; // not the model itself
+}
+
+} // namespace
+
+// ── Which group it is about ──
+
+bool T_Animation::OpensMenuLater(Controller& ctrl)
+{
+    menu_ray = {};
+    if (menu.ready || CurrentlyUsingSomeTool() ||
+        (animation_finder && animation_finder->TryGetResult(ctrl).ggeom))
+        return false;
+    menu_ray = IdentityToken::New();
+    SceneLoader::StartCustomCoroutine(
+        OpenMenuAfterRay(this, &ctrl, AnimationFinder::GetRay(ctrl), menu_ray));
+    return true;
+}
+
+Task T_Animation::OpenMenuAfterRay(Ref<T_Animation> tool, Ref<Controller> ctrl, Ray ray,
+                                   IdentityToken token)
+{
+    using Face = std::shared_ptr<FaceGeometry>;
+    auto trace = [geometry = model().geometry, ray]() -> Face {
+        auto access = geometry->WaitBVHAccess();
+        return LaserFinder::Th_RayTrace(*access, ray, std::numeric_limits<float>::infinity(),
+                                        false);
+    };
+    const BkgndThread::Compute<Face> search(trace);
+    std::optional<Face> answer;
+    while (!answer) {
+        co_await NextFrame();
+        if (!tool || !ctrl || tool->menu_ray != token)
+            co_return;
+        answer = search.TryGetAnswer();
+    }
+    struct Reopening { // ends also when opening it fails
+        T_Animation& tool;
+        ~Reopening() { tool.menu = {}; }
+    } reopening{*tool};
+    tool->menu = {true, AnimatedAround(*answer)};
+    ToolPopupMenu::ActionMenuClick(*ctrl, &*tool);
+}
+
+std::vector<PopupMenuItem> T_Animation::ToolMenuCommands(Controller& ctrl)
+{
+    if (CurrentlyUsingSomeTool())
+        return BuildToolMenuCommands(ctrl, nullptr);
+    const Group found = animation_finder ? animation_finder->TryGetResult(ctrl).ggeom : nullptr;
+    return BuildToolMenuCommands(ctrl, found ? found : menu.ggeom);
+}
+
+// ── Its lines ──
+
+std::vector<PopupMenuItem> T_Animation::BuildToolMenuCommands(Controller& ctrl, const Group& ggeom)
+{
+    const NetworkConn& hub = *SceneLoader::Get<NetworkConn>();
+    const Ref<T_Animation> tool(this);
+    std::vector<PopupMenuItem> items;
+    items.emplace_back(
+        "reset all original positions",
+        [tool] {
+            if (tool)
+                tool->DeactivateAnimations(true, false);
+        },
+        "Unlike in SketchUp, animating a group does\nnot actually move it in the original model.\n"
+        "All animations change back to their in-model\npositions when you switch to other tools "
+        "or\n"
+        "choose this command.");
+
+    if (ggeom)
+        ActivateAnimationForEdit(ctrl, ggeom);
+    const GroupDefinition* gdef = ggeom ? ggeom->gdef.get() : nullptr;
+    const bool locked = gdef && gdef->locked, can_edit = gdef && !locked;
+    std::optional<Speed> speed; // none: there is nothing to change
+    if (can_edit && gdef->animation)
+        speed.emplace(*gdef->animation);
+
+    if (!hub.IsConnectedForEdits() || hub.IsStandaloneEditing()) {
+        items.emplace_back("edit animation...", PopupMenuItem::Action(),
+                           "not supported when not connected to SketchUp");
+    } else {
+        const int group_id = gdef ? gdef->group_id : 0;
+        std::string edit = "edit animation...", why_not;
+        if (locked) {
+            edit =
+                std::string("locked ") + (gdef->cdef->is_component_instance ? "instance" : "group");
+            why_not = "cannot edit animation because\nthe component or group is locked";
+        } else if (!gdef) {
+            why_not = "select a component to\nadd or edit its animation";
+        } else if (!speed) {
+            edit = "add animation...";
+        }
+        auto start_editing = [tool, ctrl = Ref(&ctrl), ggeom] {
+            if (tool && ctrl)
+                tool->EditAnimationMode(*ctrl, ggeom);
+        };
+        auto remove = [tool, group_id] {
+            if (tool)
+                tool->RemoveAnimation(group_id);
+        };
+        auto set_speed = [&](const char* text, double seconds, bool current, const char* hint) {
+            auto set = [tool, group_id, seconds] {
+                if (tool)
+                    tool->SetAnimSpeed(group_id, seconds);
+            };
+            items.emplace_back(text, PopupMenuItem::BulletIf(current),
+                               PopupMenuItem::ActionIf(speed.has_value(), set), hint);
+        };
+        items.push_back(PopupMenuItem::separator());
+        items.emplace_back(edit, PopupMenuItem::ActionIf(can_edit, start_editing), why_not);
+        items.emplace_back("remove animation", PopupMenuItem::ActionIf(speed.has_value(), remove),
+                           speed ? "" : "there is none to remove");
+        items.push_back(PopupMenuItem::separator());
+        set_speed("normal speed (½ seconds)", NORMAL,
+                  speed ? speed->Is(NORMAL) : can_edit, // what a new one will have
+                  "set the animation to complete in 0.5 seconds");
+        set_speed("slow speed (1 second)", SLOW, speed && speed->Is(SLOW),
+                  "set the animation to complete in 1 second");
+        set_speed("fast speed (¼ second)", FAST, speed && speed->Is(FAST),
+                  "set the animation to complete in 0.25 seconds");
+    }
+    if (speed)
+        items.emplace_back(NumberText(speed->seconds, 2) + "s / easein " +
+                               NumberText(speed->ease_in, 0) + " / easeout " +
+                               NumberText(speed->ease_out, 0),
+                           PopupMenuItem::BulletIf(speed->IsCustom()), PopupMenuItem::Action(),
+                           "details of the current animation setting");
+    return items;
+}
+
+// ── What they do ──
+
+void T_Animation::EditAnimationMode(Controller& ctrl, const Group& ggeom)
+{
+    auto tool = FindTool<T_EditAnimation>();
+    if (!tool)
+        tool = Instantiate(editAnimationTool, SceneLoader::Get<ToolSelectionUI>()->transform);
+    tool->StartEditingAnimation(*this, ggeom);
+    ToolBase::StartUsingTool(*tool, ctrl, false);
+}
+
+void T_Animation::SendEdit(const std::shared_ptr<KBase>& edit,
+                           const std::shared_ptr<KApplyGeometry>& apply)
+{
+    ExecuteOp::ExecuteOperations(ExecuteOp::GetNativeGroupTransform(), {edit, apply});
+}
+
+void T_Animation::RemoveAnimation(int group_id)
+{
+    auto edit = NewRecord<KSetAnimation>();
+    edit->group_id = group_id;
+    edit->mask = KSetAnimation::M_REMOVE;
+    SendEdit(edit, apply_remove_animation);
+}
+
+void T_Animation::SetAnimSpeed(int group_id, double seconds)
+{
+    auto edit = NewRecord<KSetAnimation>();
+    edit->group_id = group_id;
+    edit->mask = KSetAnimation::M_SET_SPEED;
+    edit->speed = seconds;
+    edit->easeout = 100;
+    SendEdit(edit, apply_set_anim_speed);
+}

@@ -1,0 +1,24 @@
+#pragma once
+// How much formulas may do with texts in one go: in one click, and in each frame of its play. Texts
+// that double a few dozen times would else fill the memory, and stop the picture. Main thread.
+
+#include <string>
+#include <string_view>
+
+namespace formula_work {
+
+void Begin();               // a click, or a frame
+void Spend(size_t letters); // Parser::AnimationError when it is too much
+
+// A text that grows.
+class Letters {
+public:
+    void Add(std::u16string_view more)
+    {
+        Spend(more.size());
+        text += more;
+    }
+    std::u16string text;
+};
+
+} // namespace formula_work
