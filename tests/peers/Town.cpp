@@ -246,11 +246,11 @@ int AddHouse(ModelWriter& writer, const TownMaterials& m, const HouseKind& kind,
                 const bool is_door = !back && storey == 0 && i == kind.windows / 2;
                 if (is_door) {
                     GroupLook turning = placed;
-                    Animation hinge{5, 0, 90, {}, {}};
+                    Animation hinge{5, -90, 0, {}, {}}; // outwards: the wall has no doorway
                     if (kind.storeys > 1)
                         hinge.speed = {1, 10, 100};
                     if (kind.windows > 3)
-                        hinge.sequence = {0, 45, 90}, hinge.speed = {1, 10, 100};
+                        hinge.sequence = {0, -45, -90}, hinge.speed = {1, 10, 100};
                     turning.animation = hinge;
                     content.AddGroup(door, Placement::At({low.x, low.y - 0.02, 0.02}), turning);
                     continue;
