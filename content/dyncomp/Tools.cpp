@@ -11,18 +11,16 @@ using namespace engine;
 
 // ── Boxes and lasers, see-through: what lies inside stays readable ──
 
-#define TINT(path, r, g, b, a)                                                                     \
-    ENGINE_MATERIAL(path, "UnlitTransparent", [](Material& m) {                                    \
-        m.Set("_Color", Color{r, g, b, a});                                                        \
-    })
-TINT("Animation/Others", 0.1f, 0.65f, 0.9f, 0.16f)
-TINT("Animation/Touched", 0.1f, 0.75f, 1, 0.5f)
-TINT("Animation/Edited", 1, 0.6f, 0.05f, 0.4f)
-TINT("Animation/Refused", 0.95f, 0.08f, 0.05f, 0.4f)
-TINT("Animation/Outliner", 0.65f, 0.25f, 0.95f, 0.4f)
-TINT("Animation/Laser", 0.15f, 0.95f, 0.35f, 0.5f)
-TINT("Animation/Laser miss", 0.35f, 0.45f, 0.4f, 0.6f)
-TINT("Animation/Copy", 1, 0.6f, 0.05f, 0.3f)
+#define LOOK(path, shader, r, g, b, a)                                                             \
+    ENGINE_MATERIAL(path, shader, [](Material& m) { m.Set("_Color", Color{r, g, b, a}); })
+LOOK("Animation/Others", "UnlitTransparent", 0.25f, 0.8f, 1, 0.3f)
+LOOK("Animation/Touched", "AnimationBox", 0.1f, 0.8f, 1, 0.32f)
+LOOK("Animation/Edited", "AnimationBox", 1, 0.6f, 0.05f, 0.3f)
+LOOK("Animation/Refused", "AnimationBox", 0.95f, 0.05f, 0.05f, 0.35f)
+LOOK("Animation/Outliner", "AnimationBox", 0.65f, 0.25f, 0.95f, 0.3f)
+LOOK("Animation/Laser", "AnimationBox", 0.15f, 0.95f, 0.35f, 0.28f)
+LOOK("Animation/Laser miss", "UnlitTransparent", 0.35f, 0.45f, 0.4f, 0.6f)
+LOOK("Animation/Copy", "UnlitTransparent", 1, 0.6f, 0.05f, 0.3f)
 ENGINE_MATERIAL("Animation/Outline", "OverlayLine", [](Material& m) {
     m.Set("_Color", Color{0.85f, 0.4f, 0, 1});
 })

@@ -149,8 +149,22 @@ void T_EditAnimation::DrawChoice(Controller& ctrl, const Vector3d& point) const
 
 void T_EditAnimation::DrawRuler(int axis, bool chosen) const
 {
-    CircularRuler::OverlayRuler(edit->center, edit->rulers[size_t(axis)], RING, chosen ? 0 : 1,
-                                AxisColor(axis, chosen));
+    constexpr float AROUND = 1.02f;               // times its radius
+    constexpr Color PALE{0.92f, 0.92f, 0.92f, 1}; // so that dark rings show before dark models
+    constexpr int STEPS = 48;
+    const auto& ruler = edit->rulers[size_t(axis)];
+    const double radius = CircularRuler::OverlayRuler(edit->center, ruler, RING, chosen ? 0 : 1,
+                                                      AxisColor(axis, chosen));
+    CircularRuler::OverlayRuler(edit->center, ruler, AROUND * RING, 1, PALE);
+    std::array<Vector3d, STEPS> ring; // lines of one pixel are too thin to aim at
+    for (int i = 0; i < STEPS; ++i) {
+        const double angle = 2 * M_PI * i / STEPS;
+        ring[size_t(i)] =
+            edit->center +
+            (ruler.start * std::cos(angle) + ruler.Upwards() * std::sin(angle)) * radius;
+    }
+    OverlayLoop(ring, AxisMaterial(axis, chosen),
+                {.thickness = chosen ? THICK_LINE : HALFTHICK_LINE});
 }
 
 bool T_EditAnimation::ContinueDragAfterAccept(Controller&, Ref<Controller>)
