@@ -271,7 +271,8 @@ void T_Animation::ReportError(const std::string& message, Ref<Controller> ctrl)
 Task T_Animation::ShowErrorAtEnd(Ref<T_Animation> tool, Ref<Controller> ctrl)
 {
     co_await NextFrame(); // the play is about to begin
-    while (tool && tool->CurrentlyUsingThisTool())
+    // A message of the same play stays until somebody has read it.
+    while (tool && (tool->CurrentlyUsingThisTool() || MessageBoxDialog::IsMessageBoxVisible()))
         co_await NextFrame();
     if (!tool || !tool->anim_error)
         co_return;
