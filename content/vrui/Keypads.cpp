@@ -76,21 +76,8 @@ constexpr float KEYS_TOP = FIELD_TOP + FIELD_HEIGHT + 28;
 
 } // namespace
 
-ENGINE_TEMPLATE("Dialogs/TextKeypad", [](SceneObject& root) {
-    constexpr float COLUMNS = 14.5f, ROWS = 5;
-    const Vector2 keys{COLUMNS * KEY - BETWEEN, ROWS * KEY - BETWEEN};
-    auto panel =
-        BeginDialog(root, {keys.x + 2 * MARGIN, KEYS_TOP + keys.y + MARGIN}, {.modal = true});
-    auto bar = AddTitleBar(panel, "Text");
-    AddCloseButton(bar);
-    auto keypad = root.Add<TextKeypad>();
-    keypad->titleText = bar.text;
-    keypad->inputField = AddInputField(panel, "Input", "");
-    AtTop(keypad->inputField->transform.As<RectTransform>(), FIELD_TOP, FIELD_HEIGHT, MARGIN,
-          MARGIN);
-    panel->object->Get<PopupDialogCanvas>()->initialSelection = keypad->inputField;
-
-    auto board = AddBoard(panel, MARGIN, KEYS_TOP, keys);
+void parts::AddKeyboard(Ref<RectTransform> board)
+{
     AddLetters(board, 41, 41, 0, 0);
     AddLetters(board, 2, 13, 1, 0);
     AddKey(board, "S14", "⌫", 13, 0, 1.5f);
@@ -102,6 +89,21 @@ ENGINE_TEMPLATE("Dialogs/TextKeypad", [](SceneObject& root) {
     AddLetters(board, 44, 53, 2.25f, 3);
     AddKey(board, "K-back-eat-spaces", "⌫ ␣", 12.25f, 3, 2.25f);
     AddKey(board, "S57", " ", 3.75f, 4, 7);
+}
+
+ENGINE_TEMPLATE("Dialogs/TextKeypad", [](SceneObject& root) {
+    auto panel = BeginDialog(root, {KEYBOARD.x + 2 * MARGIN, KEYS_TOP + KEYBOARD.y + MARGIN},
+                             {.modal = true});
+    auto bar = AddTitleBar(panel, "Text");
+    AddCloseButton(bar);
+    auto keypad = root.Add<TextKeypad>();
+    keypad->titleText = bar.text;
+    keypad->inputField = AddInputField(panel, "Input", "");
+    AtTop(keypad->inputField->transform.As<RectTransform>(), FIELD_TOP, FIELD_HEIGHT, MARGIN,
+          MARGIN);
+    panel->object->Get<PopupDialogCanvas>()->initialSelection = keypad->inputField;
+
+    AddKeyboard(AddBoard(panel, MARGIN, KEYS_TOP, KEYBOARD));
 })
 static const bool TEXT_KEYPAD = AddDialog("Dialogs/TextKeypad");
 

@@ -117,6 +117,9 @@ Ref<ButtonWithTransition> AddButton(Ref<RectTransform> parent, std::string name,
 // One line, or many; with the text that shows while it is empty.
 Ref<InputFieldWithClick> AddInputField(Ref<RectTransform> parent, std::string name,
                                        std::string placeholder, bool many_lines = false);
+// Keys that type into the field that has the dialog's selection; Enter goes to IPressedEnter.
+constexpr Vector2 KEYBOARD{1210, 412};
+void AddKeyboard(Ref<RectTransform> board); // of that size
 Ref<engine::Toggle> AddToggle(Ref<RectTransform> parent, std::string name, std::string label);
 Ref<SliderWithText> AddSlider(Ref<RectTransform> parent, std::string name, std::string label,
                               float min, float max, float default_value);
