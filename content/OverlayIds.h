@@ -108,6 +108,8 @@ enum OverlayId {
     OV_TAPE_MEASURE_TOOL,
     OV_TAPE_MEASURE_LASER,
     OV_TEXT_TOOL,
+    OV_TEXT_EDIT,
+    OV_TEXT_MOVE,
     OV_LABEL_EDGES,                      // four, by how a label is highlighted
     OV_LOUDSPEAKER = OV_LABEL_EDGES + 4, // two
     OV_ANIMATION_TOOL = 1600,

@@ -68,4 +68,4 @@ static const bool NOTE = AddTool("Note", [](GrayTool& icon) {
 });
 
 ENGINE_TEMPLATE("Notes/NoteLines", [](SceneObject& root) { root.Add<NoteLines>(); })
-ENGINE_FOLDER("notes", {"Notes/NoteLines"})
+ENGINE_FOLDER("notes", {"Notes/NoteLines", "Model_TextNotes"})

@@ -3,6 +3,7 @@
 #include "core/Offered.h"
 #include "notes/NoteEraser.h"
 #include "notes/T_Note.h"
+#include "notes/T_Text.h"
 
 void ErasableNotes::Offer()
 {
@@ -20,9 +21,24 @@ std::unique_ptr<IErasableNotes::Erasure> ErasableNotes::StartErasing()
     return ToolBase::FindTool<T_Note>()->NewEraser();
 }
 
-std::optional<IErasableNotes::Label> ErasableNotes::PickTextEntity(engine::Vector3) const
+std::optional<IErasableNotes::Label>
+ErasableNotes::PickTextEntity(engine::Vector3 place_in_room) const
 {
-    return std::nullopt;
+    const auto found = SceneLoader::Get<TextNotes>()->PickTextEntity(place_in_room);
+    if (!found)
+        return std::nullopt;
+    const TextNoteDisplay& display = *found->display;
+    Label label{found->display, display.entity_ggeom, display.d_textpivot, {}};
+    if (auto sphere = found->collider.As<engine::SphereCollider>();
+        sphere && sphere->object == display.Root())
+        label.sphere_center = Vector3d(sphere->center);
+    return label;
 }
-void ErasableNotes::HighlightForErase(const Label&) {}
-void ErasableNotes::Erase(const Label&) {}
+void ErasableNotes::HighlightForErase(const Label& label)
+{
+    TextNotes::Highlight(*label.display.As<TextNoteDisplay>(), true);
+}
+void ErasableNotes::Erase(const Label& label)
+{
+    T_Text::Erase(TextLabel(*label.display.As<TextNoteDisplay>()));
+}

@@ -11,12 +11,9 @@ namespace {
 
 constexpr double INCHES = 39.37007874015748; // in a metre
 
-class Notes : public HandTest {
+class NotesTest : public HandTest {
 protected:
-    explicit Notes(std::vector<std::string> arguments = {}) : HandTest(std::move(arguments))
-    {
-        Load(peers::MakeBox());
-    }
+    using HandTest::HandTest;
 
     Image Seen(const char* name, const Place& from, const Place& rotation = {0, 0, 0})
     {
@@ -79,6 +76,14 @@ protected:
     }
 
     TestFolder folder;
+};
+
+class Notes : public NotesTest {
+protected:
+    explicit Notes(std::vector<std::string> arguments = {}) : NotesTest(std::move(arguments))
+    {
+        Load(peers::MakeBox());
+    }
 };
 
 } // namespace
@@ -159,4 +164,76 @@ TEST_F(Notes, ASectionPlaneOpensTheModelUntilItIsClicked)
     Click();
     Frames(2);
     EXPECT_EQ(top("box closed again"), whole);
+}
+
+namespace {
+
+class Labels : public NotesTest {
+protected:
+    struct Label {
+        Place position, rotation;
+    };
+    std::vector<Label> Shown()
+    {
+        std::vector<Label> labels;
+        InTree(R"({"do":"tree","root":"Model/TextNotes"})", [&](const JsonValue& object) {
+            for (const auto& component : object.At("components").List())
+                if (component.At("type").Text() == "TextNoteDisplay") {
+                    const auto& turned = object.At("rotation").List();
+                    labels.push_back(
+                        {PlaceOf(object),
+                         {turned.at(0).Number(), turned.at(1).Number(), turned.at(2).Number()}});
+                }
+        });
+        return labels;
+    }
+    void LoadLabel(const peers::Model& box)
+    {
+        peer.SendModel(box);
+        ASSERT_TRUE(FramesUntil([&] { return !Shown().empty(); }));
+    }
+    static peers::Model Hi()
+    {
+        peers::BoxLook look;
+        look.texts = {{{-1, 1.5, 0.5}, {-0.5, 1.5, 1.2}, U"Hi", peers::Entities::Leader::Arrow}};
+        return peers::MakeBox(look);
+    }
+};
+
+} // namespace
+
+TEST_F(Labels, StandBesideTheirFootAndTurnToWhoeverReadsThem)
+{
+    LoadLabel(Hi());
+    const Label at_once = Shown().at(0);
+    const Place expected{-0.3929, 1.2450, 1.5328};
+    for (size_t axis = 0; axis < 3; ++axis)
+        EXPECT_NEAR(at_once.position[axis], expected[axis], 1e-4);
+    EXPECT_NEAR(at_once.rotation[1], 342.947, 1e-3);
+
+    Seen("label from before", {-0.5, 1.3, 0.7});
+    stage.Do(R"({"do":"head","position":[-0.5,1.6,3.5],"rotation":[0,180,0]})");
+    Frames(100);
+    Seen("label from behind", {-0.5, 1.3, 2.3}, {0, 180, 0});
+    const Label from_behind = Shown().at(0);
+    EXPECT_LT(from_behind.position[0], -0.3); // the leader is on the other side now
+    EXPECT_NEAR(from_behind.rotation[1], 180, 10);
+}
+
+TEST_F(Notes, ANewLabelSaysWhatItPointsAt)
+{
+    Take("T_Text");
+    Tip({0.3, -0.008, -0.006});
+    EXPECT_EQ(Hint(), "attach text to edge");
+    Drag({0.3, 0.4, -0.4});
+    const std::vector<Json> edit = Edit();
+    ASSERT_EQ(edit.size(), 2u);
+    EXPECT_EQ(edit[0]["cmd"], "edit_add_text");
+    EXPECT_EQ(edit[0]["text"], "1.00 m");
+    const std::vector<double> end = edit[0]["arrowend"], foot = edit[0]["textpivot"];
+    EXPECT_THAT(
+        end, testing::Pointwise(testing::DoubleNear(1e-4), std::vector<double>{11.811024, 0, 0}));
+    EXPECT_THAT(foot, testing::Pointwise(testing::DoubleNear(1e-4),
+                                         std::vector<double>{11.811024, -15.748031, 15.748031}));
+    EXPECT_EQ(edit[1]["op_name"], "Text");
 }

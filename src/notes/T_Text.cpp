@@ -1,0 +1,291 @@
+#include "notes/T_Text.h"
+
+#include "core/Options.h"
+#include "engine/scene/Template.h"
+#include "link/ExecuteOp.h"
+#include "link/NetworkConn.h"
+#include "notes/TextNoteEdit.h"
+#include "vrui/InProgress.h"
+
+using namespace engine;
+
+ENGINE_COMPONENT(T_Text)
+
+namespace {
+
+using Style = TextDefinition::Style;
+
+TextNotes& Labels()
+{
+    return *SceneLoader::Get<TextNotes>();
+}
+
+// What a new label says of the thing at which it points.
+std::string DefaultText(const Picks::Select& pick)
+{
+    if (auto edge = dynamic_cast<const Picks::SelectAlongEdge*>(&pick))
+        return ToolBase::Distance2Text(Vector3d::Distance(edge->p1, edge->p2));
+    if (auto on_face = dynamic_cast<const Picks::SelectOnFace*>(&pick); on_face && on_face->face)
+        return ToolBase::Area2Text(on_face->face->FaceArea());
+    if (auto group = dynamic_cast<const Picks::SelectGroup*>(&pick); group && group->topggeom) {
+        const auto& cdef = *(group->ggeom ? group->ggeom : group->topggeom)->gdef->cdef;
+        return cdef.cdef_name.empty() ? cdef.Kind() : cdef.cdef_name;
+    }
+    return T_Text::DEFAULT_TEXT;
+}
+
+} // namespace
+
+void T_Text::InitializeTool()
+{
+    apply_add_text = KApplyGeometry::Prebuild("Text", GetToolPrefab());
+    apply_records = {KApplyGeometry::Prebuild("Move Text", textToolMovePointer),
+                     KApplyGeometry::Prebuild("Edit Text", textToolEditPointer),
+                     KApplyGeometry::Prebuild("Erase Text"),
+                     KApplyGeometry::Prebuild("Text Arrow style"),
+                     KApplyGeometry::Prebuild("Record Voice"),
+                     KApplyGeometry::Prebuild("Erase Recording")};
+}
+
+// ── Hovering ──
+
+bool T_Text::HandleHover(Controller& ctrl)
+{
+    if (SceneLoader::Get<NetworkConn>()->IsStandaloneEditing()) {
+        InProgress::MARK(ctrl);
+        return false;
+    }
+    const auto found = Labels().PickTextEntity(ctrl.position());
+    ctrl.GetAdditionalData(hovered) = found ? TextLabel(*found->display) : TextLabel();
+    return found ? HoverLabel(ctrl, *found) : HoverModel(ctrl);
+}
+
+bool T_Text::HoverModel(Controller& ctrl)
+{
+    if (!GetOptionTextLabels()) {
+        CustomHint(ctrl, "Text Labels disabled (Settings, Rendering)");
+        OverlayPointer(GetPos(ctrl), GetRot(ctrl), Selection::Current().cantUseToolPrefab);
+        return false;
+    }
+    const Pick closest = FindClosest(ctrl, SnapCodes::ACCEPT_SUBGROUP);
+    const std::string hint = closest->GetText("attach text to ");
+    CustomHintSticky(ctrl, closest, hint.empty() ? "add text pointing here" : hint);
+    closest->FlashSnatchIcon(true);
+    OverlayPointer(closest->GetPoint(), GetRot(ctrl), textToolAddPointer);
+    if (!PressDown(ctrl))
+        return false;
+    change.Begin({.mode = Mode::Add, .pointed_at = closest, .new_position = closest->GetPoint()});
+    return true;
+}
+
+bool T_Text::HoverLabel(Controller& ctrl, const TextNotes::Pick& found)
+{
+    TextNoteDisplay& display = *found.display;
+    TextNotes::Highlight(display, false);
+    const bool at_loudspeaker =
+        display.loudspeakerPointer && found.collider->object == display.loudspeakerPointer->object;
+    if (!display.entity_ggeom->is_active_self() && !(at_loudspeaker && display.has_sound)) {
+        CustomHint(ctrl, "text in subgroup");
+        OverlayPointer(GetPos(ctrl), GetRot(ctrl), Selection::Current().cantUseToolPrefab);
+        return false;
+    }
+    if (at_loudspeaker) {
+        HoverSound(ctrl, display);
+        return false;
+    }
+    if (const auto sphere = found.collider.As<SphereCollider>()) {
+        CustomHint(ctrl, "move text");
+        OverlayPointer(Vector3d(sphere->center), GetRot(ctrl), textToolMovePointer);
+        if (!PressDown(ctrl))
+            return false;
+        StartMove(ctrl, display);
+        return true;
+    }
+    CustomHint(ctrl, "edit text");
+    OverlayPointer(GetPos(ctrl), GetRot(ctrl), textToolEditPointer);
+    if (PressDown(ctrl))
+        TextNoteEdit::Start(ctrl, display);
+    return false;
+}
+
+void T_Text::HoverSound(Controller& ctrl, TextNoteDisplay& display)
+{
+    display.HighlightLoudspeaker(false);
+    CustomHint(ctrl, display.has_sound ? "listen" : "record your voice");
+    if (PressDown(ctrl))
+        StartSound(ctrl, display, !display.entity_ggeom->is_active_self());
+}
+
+void T_Text::StartSound(Controller&, TextNoteDisplay&, bool) {}
+
+// ── A new label ──
+
+void T_Text::DragNew(Controller& follow_ctrl)
+{
+    const Vector3d end = change->pointed_at->GetPoint();
+    change->new_position = GetPos(follow_ctrl);
+    OverlayPointer(change->new_position, GetRot(follow_ctrl), textToolAddPointer);
+    const LineLook look{.thickness = HALFTHICK_LINE};
+    OverlayEdge(change->new_position, end, lineNewMat, look);
+    const auto [one, other] =
+        TextNotes::ComputeArrowEnd(Vector3(change->new_position), Vector3(end));
+    OverlayEdge(Vector3d(one), end, lineNewMat, look);
+    OverlayEdge(Vector3d(other), end, lineNewMat, look);
+}
+
+void T_Text::AcceptNew()
+{
+    const Vector3d end = change->pointed_at->GetPoint();
+    const NativeTransform nat = ExecuteOp::GetNativeGroupTransform();
+    auto add = NewRecord<KAddText>();
+    add->arrowend = nat.Point3a(end);
+    add->textpivot = nat.Point3a(change->new_position);
+    add->text = DefaultText(*change->pointed_at);
+    OverlayEdge(change->new_position, end, lineNewMat); // blinks
+    ExecuteOp::ExecuteOperations(nat, {add, apply_add_text});
+}
+
+// ── Moving one ──
+
+void T_Text::StartMove(Controller& ctrl, const TextNoteDisplay& display)
+{
+    const Vector3d hand = GetPos(ctrl);
+    const bool at_end = display.HasLeader() && Vector3d::Distance(hand, display.d_arrowend) <=
+                                                   Vector3d::Distance(hand, display.d_textpivot);
+    const Vector3d from = at_end ? display.d_arrowend : display.d_textpivot;
+    auto initial = std::make_shared<InputPoint>();
+    initial->SetPosition(from);
+    change.Begin({.mode = at_end ? Mode::MoveArrowEnd : Mode::MoveTextPivot,
+                  .label = TextLabel(display),
+                  .new_position = from,
+                  .initial_input_point = initial,
+                  .ignore_snaps = IgnoreSnaps::AtPoint(from)});
+}
+
+bool T_Text::MoveTo(const Vector3d& position)
+{
+    const Ref<TextNoteDisplay> display = change->label.Find();
+    if (!display)
+        return false;
+    (change->mode == Mode::MoveArrowEnd ? display->d_arrowend : display->d_textpivot) = position;
+    return true;
+}
+
+void T_Text::DragMoved(Controller& follow_ctrl, Ref<Controller> other_ctrl)
+{
+    const bool leader = change->mode == Mode::MoveArrowEnd;
+    Pick pick = leader ? FindClosest(follow_ctrl,
+                                     SnapCodes::ACCEPT_REFERENTIAL | SnapCodes::ACCEPT_ANYGROUP)
+                       : std::make_shared<Selection::SelectVoid>(GetPos(follow_ctrl));
+    AddOtherInputPointsLockable(other_ctrl, pick, change->initial_input_point);
+    if (leader) {
+        AutoAdjust(pick, {.follow_ctrl = &follow_ctrl, .ignore_snaps = change->ignore_snaps},
+                   change->initial_input_point);
+        CustomHintAndInputPoint(follow_ctrl, pick, "move leader" + pick->GetText(" to "));
+        pick->FlashSnatchIcon(true);
+    }
+    change->new_position = pick->GetPoint();
+    OverlayPointer(change->new_position, GetRot(follow_ctrl), textToolAddPointer);
+    if (!MoveTo(change->new_position))
+        Cancel();
+}
+
+// ── One use ──
+
+void T_Text::HandleDrag(Controller& follow_ctrl, Ref<Controller> other_ctrl)
+{
+    if (change->mode == Mode::Add)
+        DragNew(follow_ctrl);
+    else
+        DragMoved(follow_ctrl, other_ctrl);
+}
+
+void T_Text::HandleAccept()
+{
+    if (change->mode == Mode::Add) {
+        AcceptNew();
+        return;
+    }
+    auto move = NewRecord<KMoveText>();
+    auto& moved = change->mode == Mode::MoveArrowEnd ? move->arrowend : move->textpivot;
+    moved = ExecuteOp::GetNativeGroupTransform().Point3a(change->new_position);
+    ExecuteMove(change->label, move, Undo::Move);
+}
+
+void T_Text::HandleCancel()
+{
+    if (change && change->mode != Mode::Add)
+        MoveTo(change->initial_input_point->GetPosition());
+}
+
+// ── Edits of labels ──
+
+void T_Text::ExecuteMove(const TextLabel& label, std::shared_ptr<KMoveText> op, Undo undo,
+                         bool leader_goes)
+{
+    const NativeTransform nat = ExecuteOp::GetNativeGroupTransform();
+    const auto group = label.group.lock();
+    if (!group || nat.owner.lock() != group || label.entity_id == 0)
+        return;
+    op->id = label.entity_id;
+    if (auto display = label.Find(); display && leader_goes)
+        OverlayEdge(display->d_textpivot, display->d_arrowend,
+                    Selection::GetMaterial(Selection::DELETE_COLOR), {.for_removal = true});
+    const auto tool = FindTool<T_Text>();
+    ExecuteOp::ExecuteOperations(nat, {op, tool->apply_records.at(size_t(undo))});
+}
+
+void T_Text::Erase(const TextLabel& label)
+{
+    auto erase = NewRecord<KMoveText>();
+    erase->erase = 1;
+    ExecuteMove(label, erase, Undo::Erase, true);
+}
+
+bool T_Text::ChangeText(const TextLabel& label, const std::string& newtext)
+{
+    const auto display = label.Find();
+    if (newtext.empty() && !(display && display->has_sound))
+        return false;
+    auto edit = NewRecord<KMoveText>();
+    edit->text = newtext;
+    edit->settext = 1;
+    ExecuteMove(label, edit, Undo::Edit);
+    return true;
+}
+
+// ── The menu ──
+
+std::vector<PopupMenuItem> T_Text::ToolMenuCommands(Controller& ctrl)
+{
+    const TextLabel label = ctrl.GetAdditionalData(hovered);
+    const Ref<TextNoteDisplay> display = label.Find();
+    auto play = [label, hand = Ref<Controller>(&ctrl)] {
+        if (auto found = label.Find())
+            StartSound(*hand, *found, false);
+    };
+    std::vector<PopupMenuItem> items{
+        {"tape player", PopupMenuItem::ActionIf(bool(display), play)},
+        PopupMenuItem::separator(),
+        {"arrow style", PopupMenuItem::ECheckbox::Centered, PopupMenuItem::Action()}};
+    struct Choice {
+        const char* name;
+        Style style;
+        int flags; // as the desktop has them
+    };
+    const bool can_change = display && display->entity_ggeom->is_active_self();
+    for (const Choice& choice :
+         {Choice{"open arrow", Style::Arrow, 0x66}, Choice{"dot", Style::Dot, 0xA6},
+          Choice{"no arrow", Style::NoArrow, 0x26},
+          Choice{"hidden leader", Style::NoLeader, 0x06}}) {
+        auto choose = [label, flags = choice.flags] {
+            auto change_style = NewRecord<KMoveText>();
+            change_style->flags = flags;
+            ExecuteMove(label, change_style, Undo::ArrowStyle);
+        };
+        items.emplace_back(choice.name,
+                           PopupMenuItem::CheckedIf(display && display->style == choice.style),
+                           PopupMenuItem::ActionIf(can_change, choose));
+    }
+    return items;
+}
