@@ -1,11 +1,13 @@
 #pragma once
-// How a row of the function table is written: a function on numbers and texts, wrapped into what
-// compiles a call of it. The wrapper compiles the arguments that the function takes, in order, and
-// computes them anew each time.
+// How a row of the function table is written: how many arguments the function takes, and what makes
+// it from them once they are compiled. It computes them anew each time, in their order.
 //
 //     {u"abs", Unary<double>([](double x) { return std::abs(x); })}
 //
 // A function that answers none has been asked beyond its domain.
+//
+// Formulas may be 2,000 calls deep, and compiling goes down call by call. So the arguments are
+// compiled where the stack holds little else (Parser::FuncCall::Compile).
 
 #include <type_traits>
 #include <unordered_map>
@@ -17,16 +19,22 @@ namespace formula_table {
 
 using FuncCall = Parser::FuncCall;
 using IResolver = Parser::IResolver;
-using Compiler = std::function<ValueBuilder(const FuncCall& call, IResolver& resolver)>;
-using Table = std::unordered_map<std::u16string_view, Compiler>;
+using Arguments = std::vector<ValueBuilder>; // up to as many as the function takes
+
+struct Function {
+    size_t takes; // further arguments aren't even compiled
+    std::function<ValueBuilder(const FuncCall& call, const Arguments& args, IResolver& resolver)>
+        make;
+};
+constexpr size_t ALL = std::numeric_limits<size_t>::max();
+using Table = std::unordered_map<std::u16string_view, Function>;
 
 const Table& TextRows();
+int CastToInt(double d); // as formulas cut numbers off
 
-inline std::string NameOf(const FuncCall& call)
-{
-    return engine::ToUtf8(call.function);
-}
-// Makes the errors of one call, once it is computed.
+// ── Errors ──
+
+// Makes those of one call, once it is computed.
 class Errors {
 public:
     explicit Errors(const FuncCall& call) : context(call.context), function(call.function) {}
@@ -39,28 +47,28 @@ private:
     Parser::Context context;
     std::u16string function;
 };
+inline ValueBuilder Needs(const FuncCall& call, const char* arguments)
+{
+    return Errors(call)(std::string("function call needs ") + arguments).Lazy();
+}
 
-// ── Arguments ──
+// ── Arguments and results ──
 
 template <class T>
-Computed<T> Compile(const FuncCall& call, IResolver& resolver, size_t index)
+Computed<T> Argument(const Arguments& args, size_t index)
 {
-    const ValueBuilder value = call.args.at(index)->Compile(resolver);
     if constexpr (std::is_same_v<T, double>)
-        return value.ComputeDouble();
+        return args.at(index).ComputeDouble();
     else
-        return value.ComputeString();
+        return args.at(index).ComputeString();
 }
 template <class T>
-Computed<T> CompileOr(const FuncCall& call, IResolver& resolver, size_t index, T otherwise)
+Computed<T> ArgumentOr(const Arguments& args, size_t index, T otherwise)
 {
-    if (index < call.args.size())
-        return Compile<T>(call, resolver, index);
+    if (index < args.size())
+        return Argument<T>(args, index);
     return [otherwise] { return otherwise; };
 }
-int CastToInt(double d); // as formulas cut numbers off
-
-// ── Results ──
 
 // A number or a text, by what the function gives; bool is 1 or 0.
 template <class F>
@@ -85,30 +93,29 @@ T InDomain(T result, const Errors&)
 }
 
 template <class A, class F>
-Compiler Unary(F f)
+Function Unary(F f)
 {
-    return [f](const FuncCall& call, IResolver& resolver) {
-        if (call.args.empty())
-            return call.Fails(NameOf(call) + ": function call needs one argument");
-        return Result([f, a = Compile<A>(call, resolver, 0), errors = Errors(call)] {
-            return InDomain(f(a()), errors);
-        });
-    };
+    return {1, [f](const FuncCall& call, const Arguments& args, IResolver&) {
+                if (args.empty())
+                    return Needs(call, "one argument");
+                return Result([f, a = Argument<A>(args, 0), errors = Errors(call)] {
+                    return InDomain(f(a()), errors);
+                });
+            }};
 }
 template <class A, class B, class F>
-Compiler Binary(F f)
+Function Binary(F f)
 {
-    return [f](const FuncCall& call, IResolver& resolver) {
-        if (call.args.size() < 2)
-            return call.Fails(NameOf(call) + ": function call needs two arguments");
-        const auto first = Compile<A>(call, resolver, 0);
-        const auto second = Compile<B>(call, resolver, 1);
-        return Result([f, first, second, errors = Errors(call)] {
-            const A a = first();
-            const B b = second();
-            return InDomain(f(a, b), errors);
-        });
-    };
+    return {2, [f](const FuncCall& call, const Arguments& args, IResolver&) {
+                if (args.size() < 2)
+                    return Needs(call, "two arguments");
+                return Result([f, first = Argument<A>(args, 0), second = Argument<B>(args, 1),
+                               errors = Errors(call)] {
+                    const A a = first();
+                    const B b = second();
+                    return InDomain(f(a, b), errors);
+                });
+            }};
 }
 
 } // namespace formula_table

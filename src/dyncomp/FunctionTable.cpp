@@ -55,12 +55,12 @@ double Round(double x, double digits) // never to tens or hundreds
     return RoundEven(x * power) / power;
 }
 template <class One, class Two>
-Compiler OneOrTwo(One one, Two two)
+Function OneOrTwo(One one, Two two)
 {
-    return [one = Unary<double>(one), two = Binary<double, double>(two)](const FuncCall& call,
-                                                                         IResolver& resolver) {
-        return call.args.size() < 2 ? one(call, resolver) : two(call, resolver);
-    };
+    return {2, [one = Unary<double>(one), two = Binary<double, double>(two)](
+                   const FuncCall& call, const Arguments& args, IResolver& resolver) {
+                return (args.size() < 2 ? one : two).make(call, args, resolver);
+            }};
 }
 
 // ── Chance ──
@@ -82,18 +82,17 @@ double RandomBetween(double a, double b)
 // ── Operators ──
 
 template <class One, class Two>
-Compiler PrefixOrBinary(One one, Two two)
+Function PrefixOrBinary(One one, Two two)
 {
-    return [one, two](const FuncCall& call, IResolver& resolver) {
-        const auto a = Compile<double>(call, resolver, 0);
-        if (call.args.size() == 1)
-            return Result([one, a] { return one(a()); });
-        const auto b = Compile<double>(call, resolver, 1);
-        return Result([two, a, b] {
-            const double first = a();
-            return two(first, b());
-        });
-    };
+    return {2, [one, two](const FuncCall&, const Arguments& args, IResolver&) {
+                const auto a = Argument<double>(args, 0);
+                if (args.size() == 1)
+                    return Result([one, a] { return one(a()); });
+                return Result([two, a, b = Argument<double>(args, 1)] {
+                    const double first = a();
+                    return two(first, b());
+                });
+            }};
 }
 
 int Compare(double a, double b) // what isn't a number lies below all others
@@ -105,50 +104,40 @@ int Compare(double a, double b) // what isn't a number lies below all others
 
 // The first operand alone decides whether numbers or texts are compared.
 template <class F>
-Compiler Comparison(F holds)
+Function Comparison(F holds)
 {
-    return [holds](const FuncCall& call, IResolver& resolver) {
-        if (call.args.size() < 2)
-            return call.Fails("comparison operator needs two arguments");
-        const ValueBuilder left = call.args[0]->Compile(resolver);
-        const ValueBuilder right = call.args[1]->Compile(resolver);
-        const ComputedDouble right_number = right.ComputeDouble();
-        if (left.ResolvesToDouble())
-            return Result([holds, a = left.fn_double, b = right_number] {
-                const double first = a();
-                return holds(Compare(first, b()));
-            });
-        return Result([holds, a = left.fn_string, b = right_number, c = right.ComputeString()] {
-            const std::u16string text = a();
-            if (const Maybe number = regional::ReadNumber(text))
-                return holds(Compare(*number, b()));
-            return holds(text.compare(c()));
-        });
-    };
+    return {2, [holds](const FuncCall&, const Arguments& args, IResolver&) {
+                const auto right = Argument<double>(args, 1);
+                if (args[0].ResolvesToDouble())
+                    return Result([holds, left = args[0].fn_double, right] {
+                        const double first = left();
+                        return holds(Compare(first, right()));
+                    });
+                return Result([holds, left = args[0].fn_string, right,
+                               right_text = Argument<std::u16string>(args, 1)] {
+                    const std::u16string text = left();
+                    if (const Maybe number = regional::ReadNumber(text))
+                        return holds(Compare(*number, right()));
+                    return holds(text.compare(right_text()));
+                });
+            }};
 }
 
 // ── Any number of arguments ──
 
-template <class F>
-Compiler OfAll(F f) // all are computed, in their order
-{
-    return [f](const FuncCall& call, IResolver& resolver) {
-        std::vector<ComputedDouble> all;
-        for (size_t i = 0; i < call.args.size(); ++i)
-            all.push_back(Compile<double>(call, resolver, i));
-        return Result([f, all] { return f(all); });
-    };
-}
 using Numbers = std::vector<ComputedDouble>;
 
 template <class F>
-Compiler AtLeast(size_t count, const char* in_words, F f)
+Function OfAll(F f, size_t at_least = 0, const char* in_words = "") // all are computed, in order
 {
-    return [count, in_words, compile = OfAll(f)](const FuncCall& call, IResolver& resolver) {
-        if (call.args.size() < count)
-            return call.Fails(NameOf(call) + ": function call needs at least " + in_words);
-        return compile(call, resolver);
-    };
+    return {ALL, [f, at_least, in_words](const FuncCall& call, const Arguments& args, IResolver&) {
+                if (args.size() < at_least)
+                    return Needs(call, in_words);
+                Numbers all;
+                for (size_t i = 0; i < args.size(); ++i)
+                    all.push_back(Argument<double>(args, i));
+                return Result([f, all] { return f(all); });
+            }};
 }
 
 double Nearest(const Numbers& all)
@@ -170,92 +159,85 @@ double Extreme(const Numbers& all, Better better)
     return best;
 }
 
-ValueBuilder If(const FuncCall& call, IResolver& resolver)
+ValueBuilder If(const FuncCall& call, const Arguments& args, IResolver&)
 {
-    if (call.args.size() < 2)
-        return call.Fails("if: function call needs at least two arguments");
-    const auto condition = Compile<double>(call, resolver, 0);
-    const ValueBuilder then = call.args[1]->Compile(resolver);
-    const ValueBuilder otherwise =
-        call.args.size() > 2 ? call.args[2]->Compile(resolver)
-                             : ValueBuilder{ComputedDouble([] { return 0.0; }),
-                                            ComputedString([] { return std::u16string(); })};
-    auto choose = [&](auto yes, auto no) {
+    if (args.size() < 2)
+        return Needs(call, "at least two arguments");
+    auto choose = [condition = Argument<double>(args, 0)](auto yes, auto no) {
         return [condition, yes, no] { return condition() > 0 ? yes() : no(); };
     };
-    return {ComputedDouble(choose(then.ComputeDouble(), otherwise.ComputeDouble())),
-            ComputedString(choose(then.ComputeString(), otherwise.ComputeString()))};
+    return {ComputedDouble(choose(Argument<double>(args, 1), ArgumentOr<double>(args, 2, 0))),
+            ComputedString(choose(Argument<std::u16string>(args, 1),
+                                  ArgumentOr<std::u16string>(args, 2, {})))};
 }
 
-ValueBuilder Choose(const FuncCall& call, IResolver& resolver)
+template <class T>
+Computed<T> Chosen(const FuncCall& call, const Arguments& args)
 {
-    if (call.args.size() < 2)
-        return call.Fails("choose: function call needs at least two arguments");
-    const auto index = Compile<double>(call, resolver, 0);
-    std::vector<ComputedDouble> numbers;
-    std::vector<ComputedString> texts;
-    for (size_t i = 1; i < call.args.size(); ++i) {
-        const ValueBuilder value = call.args[i]->Compile(resolver);
-        numbers.push_back(value.ComputeDouble());
-        texts.push_back(value.ComputeString());
-    }
-    auto choose = [&](auto values) {
-        return [index, values, errors = Errors(call)] {
-            const int k = CastToInt(index());
-            if (k < 1 || size_t(k) > values.size())
-                throw errors(NumberText(k) + " is out of range");
-            return values[size_t(k) - 1]();
-        };
+    std::vector<Computed<T>> values;
+    for (size_t i = 1; i < args.size(); ++i)
+        values.push_back(Argument<T>(args, i));
+    return [index = Argument<double>(args, 0), values, errors = Errors(call)] {
+        const int k = CastToInt(index());
+        if (k < 1 || size_t(k) > values.size())
+            throw errors(NumberText(k) + " is out of range");
+        return values[size_t(k) - 1]();
     };
-    return {ComputedDouble(choose(numbers)), ComputedString(choose(texts))};
+}
+ValueBuilder Choose(const FuncCall& call, const Arguments& args, IResolver&)
+{
+    if (args.size() < 2)
+        return Needs(call, "at least two arguments");
+    return {Chosen<double>(call, args), Chosen<std::u16string>(call, args)};
 }
 
 // ── What works while it is compiled ──
 
-double ComputeNow(const FuncCall& call, IResolver& resolver, size_t index) // 0: there is none
+[[gnu::noinline]] double ComputeNow(const FuncCall& call, IResolver& resolver, size_t index)
+{
+    return call.args.at(index)->Compile(resolver).ComputeDouble()();
+}
+double ComputeNowOr0(const FuncCall& call, IResolver& resolver, size_t index)
 {
     if (index >= call.args.size())
         return 0;
     try {
-        const double value = Compile<double>(call, resolver, index)();
+        const double value = ComputeNow(call, resolver, index);
         return std::isfinite(float(value)) ? value : 0;
     } catch (const Parser::AnimationError&) {
         return 0;
     }
 }
 
-// The attribute that moves: a name, or a text that holds one.
-std::optional<IResolver::Move> Target(const FuncCall& call, const IResolver& resolver)
+// The attribute that moves: a name, or a text that holds one. None: it is something else.
+std::unique_ptr<IResolver::Move> Target(const FuncCall& call, const IResolver& resolver)
 {
     if (call.args.empty())
-        return std::nullopt;
-    IResolver::Move move;
+        return nullptr;
+    auto move = std::make_unique<IResolver::Move>();
     if (auto* name = dynamic_cast<const Parser::Name*>(call.args[0].get())) {
-        move.component = name->component;
-        move.name = name->name;
+        move->component = name->component;
+        move->name = name->name;
         return move;
     }
     auto* constant = dynamic_cast<const Parser::Constant*>(call.args[0].get());
     if (!constant || constant->dbl_value)
-        return std::nullopt;
+        return nullptr;
     auto trimmed = [](std::u16string_view text) {
         constexpr std::u16string_view BLANKS = u" \t\n\v\f\r\u00A0";
         const size_t begin = std::min(text.find_first_not_of(BLANKS), text.size());
         return std::u16string(text.substr(begin, text.find_last_not_of(BLANKS) + 1 - begin));
     };
-    const std::u16string& quoted = constant->source_value;
-    if (quoted.size() <= 2) {
-        move.name = quoted;
-        return move;
-    }
-    const std::u16string text = trimmed(std::u16string_view(quoted).substr(1, quoted.size() - 2));
+    const std::u16string_view quoted = constant->source_value;
+    const std::u16string text =
+        quoted.size() > 2 ? trimmed(quoted.substr(1, quoted.size() - 2)) : std::u16string(quoted);
     const auto component = Parser::FindNextName(0, Parser::Normalize(text), resolver.Names());
     if (component.start == text.npos) {
-        move.name = text;
+        move->name = text;
         return move;
     }
-    move.component = text.substr(component.start, component.stop - component.start);
-    move.name = trimmed(std::u16string_view(text).substr(text.find(u'!', component.stop) + 1));
+    move->component = text.substr(component.start, component.stop - component.start);
+    move->name = trimmed(std::u16string_view(text).substr(text.find(u'!', component.stop) + 1));
     return move;
 }
 
@@ -263,54 +245,52 @@ struct Manner {
     double seconds;
     bool custom = false; // its time and easing are arguments
 };
-Compiler Animate(Manner manner)
+Function Animate(Manner manner)
 {
-    return [manner](const FuncCall& call, IResolver& resolver) {
-        auto move = Target(call, resolver);
-        if (!move)
-            return call.Fails("'ANIMATEXXX()' first argument must be an attribute name");
-        move->speed = manner.custom ? ComputeNow(call, resolver, 1) : manner.seconds;
-        move->ease_in = manner.custom ? ComputeNow(call, resolver, 2) : 0;
-        move->ease_out = manner.custom ? ComputeNow(call, resolver, 3) : 100;
-        for (size_t i = manner.custom ? 4 : 1; i < call.args.size(); ++i)
-            move->sequence.push_back(Compile<double>(call, resolver, i)());
-        resolver.Animate(std::move(*move));
-        return ValueBuilder::ZeroValue();
-    };
+    return {0, [manner](const FuncCall& call, const Arguments&, IResolver& resolver) {
+                const auto move = Target(call, resolver);
+                if (!move)
+                    return call.Fails("'ANIMATEXXX()' first argument must be an attribute name");
+                move->speed = manner.custom ? ComputeNowOr0(call, resolver, 1) : manner.seconds;
+                move->ease_in = manner.custom ? ComputeNowOr0(call, resolver, 2) : 0;
+                move->ease_out = manner.custom ? ComputeNowOr0(call, resolver, 3) : 100;
+                for (size_t i = manner.custom ? 4 : 1; i < call.args.size(); ++i)
+                    move->sequence.push_back(ComputeNow(call, resolver, i));
+                resolver.Animate(std::move(*move));
+                return ValueBuilder::ZeroValue();
+            }};
 }
 
-ValueBuilder Alert(const FuncCall& call, IResolver& resolver)
+ValueBuilder Alert(const FuncCall& call, const Arguments& args, IResolver& resolver)
 {
-    if (call.args.empty())
-        return call.Fails("alert: function call needs one argument");
-    resolver.Alert(Compile<std::u16string>(call, resolver, 0));
+    if (args.empty())
+        return Needs(call, "one argument");
+    resolver.Alert(Argument<std::u16string>(args, 0));
     return ValueBuilder::ZeroValue();
 }
 
-ValueBuilder Global(const FuncCall& call, IResolver& resolver)
+ValueBuilder Global(const FuncCall& call, const Arguments& args, IResolver& resolver)
 {
-    if (call.args.empty())
-        return call.Fails("global: function call needs at least one argument");
+    if (args.empty())
+        return Needs(call, "at least one argument");
     std::u16string name;
     try {
-        name = Compile<std::u16string>(call, resolver, 0)();
+        name = Argument<std::u16string>(args, 0)();
     } catch (const Parser::AnimationError&) { // then it is empty
     }
     auto global = resolver.FindGlobalAttribute(call.context, name);
     return global.found || call.args.size() < 2 ? global.value : call.args[1]->Compile(resolver);
 }
 
-ValueBuilder Statements(const FuncCall& call, IResolver& resolver)
+// Each statement may have moved something. The last one is the value.
+ValueBuilder Statements(const FuncCall&, const Arguments& args, IResolver&)
 {
-    ValueBuilder last = ValueBuilder::ZeroValue();
-    for (const auto& statement : call.args)
-        last = statement->Compile(resolver); // each may move something
-    return last;
+    return args.empty() ? ValueBuilder::ZeroValue() : args.back();
 }
 
-Compiler Always(const ValueBuilder& value)
+Function Always(const ValueBuilder& value)
 {
-    return [value](const FuncCall&, IResolver&) { return value; };
+    return {0, [value](const FuncCall&, const Arguments&, IResolver&) { return value; }};
 }
 
 // ── The table ──
@@ -338,7 +318,7 @@ Table MakeTable()
         {u"<=", Comparison([](int order) { return order <= 0; })},
         {u">=", Comparison([](int order) { return order >= 0; })},
         {u"<>", Comparison([](int order) { return order != 0; })},
-        {u";", Statements},
+        {u";", {ALL, Statements}},
 
         {u"and", OfAll([](const Numbers& all) {
              return std::all_of(all.begin(), all.end(), [](auto& one) { return one() != 0; });
@@ -347,23 +327,21 @@ Table MakeTable()
              return std::any_of(all.begin(), all.end(), [](auto& one) { return one() != 0; });
          })},
         {u"not", number([](double x) { return x == 0; })},
-        {u"if", If},
-        {u"choose", Choose},
-        {u"nearest", AtLeast(2, "two arguments", Nearest)},
-        {u"largest",
-         AtLeast(1, "one argument",
-                 [](const Numbers& all) { return Extreme(all, std::greater<double>()); })},
-        {u"smallest",
-         AtLeast(1, "one argument",
-                 [](const Numbers& all) { return Extreme(all, std::less<double>()); })},
+        {u"if", {3, If}},
+        {u"choose", {ALL, Choose}},
+        {u"nearest", OfAll(Nearest, 2, "at least two arguments")},
+        {u"largest", OfAll([](const Numbers& all) { return Extreme(all, std::greater<double>()); },
+                           1, "at least one argument")},
+        {u"smallest", OfAll([](const Numbers& all) { return Extreme(all, std::less<double>()); }, 1,
+                            "at least one argument")},
 
         {u"set", Animate({0})},
         {u"animate", Animate({0.5})},
         {u"animateslow", Animate({1})},
         {u"animatefast", Animate({0.25})},
         {u"animatecustom", Animate({0, true})},
-        {u"alert", Alert},
-        {u"global", Global},
+        {u"alert", {1, Alert}},
+        {u"global", {1, Global}},
         {u"redraw", Always(ValueBuilder::ZeroValue())},
         {u"false", Always(ValueBuilder::ZeroValue())},
         {u"true", Always(ValueBuilder::OneValue())},
@@ -428,6 +406,14 @@ ValueBuilder Parser::FuncCall::Compile(IResolver& resolver) const
 {
     static const Table table = MakeTable();
     const auto row = table.find(function);
-    return row == table.end() ? Fails("unknown function '" + ToUtf8(function) + "'")
-                              : row->second(*this, resolver);
+    if (row == table.end())
+        return FailsAsUnknown();
+    Arguments compiled;
+    for (size_t i = 0; i < args.size() && i < row->second.takes; ++i)
+        compiled.push_back(args[i]->Compile(resolver));
+    return row->second.make(*this, compiled, resolver);
+}
+[[gnu::noinline]] ValueBuilder Parser::FuncCall::FailsAsUnknown() const
+{
+    return Fails("unknown function '" + ToUtf8(function) + "'");
 }

@@ -131,19 +131,6 @@ Parser::Token Parser::ReadLiteral()
 
 // ── The tree ──
 
-class Parser::Nesting { // one more level, as long as it lives
-public:
-    explicit Nesting(Parser& parser) : parser(parser)
-    {
-        if (++parser.nesting > DEEPEST)
-            throw TooDeep();
-    }
-    ~Nesting() { --parser.nesting; }
-
-private:
-    Parser& parser;
-};
-
 Parser::NodeRef Parser::MakeCall(Text function, std::vector<NodeRef> args) const
 {
     auto call = std::make_shared<FuncCall>();
@@ -157,8 +144,37 @@ Parser::NodeRef Parser::MakeCall(Text function, std::vector<NodeRef> args) const
     return call;
 }
 
+// An expression that has begun: a statement, what stands in brackets, or an argument of a call.
+struct Parser::Open {
+    enum class Kind { Statement, Brackets, Call } kind = Kind::Statement;
+    Text function = {};             // of the call
+    std::vector<NodeRef> args = {}; // that are complete
+    std::vector<NodeRef> operands = {};
+    std::vector<Text> operators = {}; // between them
+    std::vector<Text> prefixes = {};  // of the next one; they bind tightest
+};
+
+void Parser::AddOperand(Open& in, NodeRef operand) const
+{
+    for (; !in.prefixes.empty(); in.prefixes.pop_back())
+        operand = MakeCall(std::move(in.prefixes.back()), {std::move(operand)});
+    in.operands.push_back(std::move(operand));
+}
+
+// Joins what stands between operators that bind at least so tightly.
+void Parser::Join(Open& in, int level) const
+{
+    while (!in.operators.empty() && LevelOf(in.operators.back()) >= level) {
+        NodeRef right = std::move(in.operands.back());
+        in.operands.pop_back();
+        NodeRef& left = in.operands.back();
+        left = MakeCall(std::move(in.operators.back()), {left, std::move(right)});
+        in.operators.pop_back();
+    }
+}
+
 // What follows the last statement without a ";" is ignored.
-Parser::NodeRef Parser::ParseSemicolon()
+Parser::NodeRef Parser::ParseStatements()
 {
     std::vector<NodeRef> statements;
     do {
@@ -166,94 +182,118 @@ Parser::NodeRef Parser::ParseSemicolon()
             MoveNext();
         if (next.kind == EKind::EndOfText)
             break;
-        statements.push_back(ParseBinary(1));
+        statements.push_back(ParseExpression());
     } while (IsOp(u";"));
     return MakeCall(u";", std::move(statements));
 }
 
-Parser::NodeRef Parser::ParseBinary(int loosest)
+// Without recursion: brackets within brackets wait in a list.
+Parser::NodeRef Parser::ParseExpression()
 {
-    NodeRef left = ParseSingle();
-    for (int level; next.kind == EKind::Op && (level = LevelOf(next.token)) >= loosest;) {
-        Text op = std::move(next.token);
-        MoveNext();
-        NodeRef right = ParseBinary(level + 1);
-        left = MakeCall(std::move(op), {left, right});
+    std::vector<Open> open(1);
+    while (true) {
+        NodeRef operand = ParseOperand(open);
+        while (operand) {
+            AddOperand(open.back(), std::move(operand));
+            const int level = next.kind == EKind::Op ? LevelOf(next.token) : 0;
+            Join(open.back(), std::max(level, 1));
+            if (level > 0) {
+                open.back().operators.push_back(std::move(next.token));
+                MoveNext();
+                break;
+            }
+            if (open.size() == 1)
+                return open.back().operands.back();
+            operand = Close(open);
+        }
     }
-    return left;
 }
 
-Parser::NodeRef Parser::ParseSingle()
+// None: something has begun before it.
+Parser::NodeRef Parser::ParseOperand(std::vector<Open>& open)
 {
-    const Nesting level(*this);
-    const Token token = std::exchange(next, {});
-    switch (token.kind) {
-    case EKind::EndOfText:
+    auto begin = [&](Open::Kind kind, Text function = {}) {
+        open.push_back({kind, std::move(function)});
+        if (open.size() > DEEPEST)
+            throw TooDeep();
+        return nullptr;
+    };
+    if (next.kind == EKind::EndOfText)
         Fail("unexpected EOF");
-    case EKind::Op: {
-        const bool bracket = token.token == u"(";
-        if (!bracket && LevelOf(token.token) < 2)
-            Fail("unexpected '" + ToUtf8(token.token) + "'");
-        MoveNext();
-        if (!bracket)
-            return MakeCall(token.token, {ParseSingle()});
-        NodeRef inside = ParseBinary(1);
-        if (!IsOp(u")"))
-            Fail("unexpected '" + ToUtf8(next.token) + "'");
-        MoveNext();
-        return inside;
-    }
+    if (next.kind == EKind::Op && next.token != u"(" && LevelOf(next.token) < 2)
+        Fail("unexpected '" + ToUtf8(next.token) + "'");
+    Token token = std::move(next);
+    MoveNext();
+    switch (token.kind) {
+    case EKind::Op:
+        if (token.token == u"(")
+            return begin(Open::Kind::Brackets);
+        open.back().prefixes.push_back(std::move(token.token));
+        return nullptr;
     case EKind::Component: {
-        MoveNext();
         if (next.kind != EKind::Name)
             Fail("'" + ToUtf8(token.token) + "!' must be followed by attribute name");
-        auto name = std::make_shared<Name>();
-        name->context = context;
-        name->component = token.token;
-        name->name = std::move(next.token);
+        NodeRef name = MakeName(std::move(token.token), std::move(next.token));
         MoveNext();
         return name;
     }
-    case EKind::StringLiteral:
     case EKind::Name:
-        break;
-    }
-
-    MoveNext();
-    const bool is_name = token.kind == EKind::Name;
-    auto number = is_name ? DoubleOrString::TryParseDouble(token.token) : std::nullopt;
-    if (is_name && !number) {
-        if (IsOp(u"("))
-            return ParseCall(token.token);
-        if (token.token == u"true" || token.token == u"false") {
-            number = token.token == u"true";
-        } else {
-            auto name = std::make_shared<Name>();
-            name->context = context;
-            name->name = token.token;
-            return name;
+        if (const auto number = DoubleOrString::TryParseDouble(token.token))
+            return MakeConstant(number, std::move(token.token));
+        if (IsOp(u"(")) {
+            MoveNext();
+            if (!IsOp(u")"))
+                return begin(Open::Kind::Call, std::move(token.token));
+            MoveNext();
+            return MakeCall(std::move(token.token), {});
         }
+        if (token.token == u"true" || token.token == u"false")
+            return MakeConstant(token.token == u"true", std::move(token.token));
+        return MakeName({}, std::move(token.token));
+    default:
+        return MakeConstant({}, std::move(token.token));
     }
-    auto constant = std::make_shared<Constant>();
-    constant->context = context;
-    constant->dbl_value = number;
-    constant->source_value = token.token;
-    return constant;
 }
 
-Parser::NodeRef Parser::ParseCall(Text function)
+// The innermost expression is complete. None: the call that it belongs to has more arguments.
+Parser::NodeRef Parser::Close(std::vector<Open>& open)
 {
-    MoveNext();
-    std::vector<NodeRef> args;
-    while (!IsOp(u")")) {
-        args.push_back(ParseBinary(1));
-        if (IsOp(u","))
+    Open& in = open.back();
+    NodeRef whole = std::move(in.operands.back());
+    in.operands.clear();
+    if (in.kind == Open::Kind::Call) {
+        in.args.push_back(std::move(whole));
+        if (IsOp(u",")) {
             MoveNext();
-        else if (!IsOp(u")"))
+            if (!IsOp(u")"))
+                return nullptr;
+        } else if (!IsOp(u")")) {
             Fail("expected ',' or ')', got '" + ToUtf8(next.token) + "'");
+        }
+        whole = MakeCall(std::move(in.function), std::move(in.args));
+    } else if (!IsOp(u")")) {
+        Fail("unexpected '" + ToUtf8(next.token) + "'");
     }
     MoveNext();
-    return MakeCall(std::move(function), std::move(args));
+    open.pop_back();
+    return whole;
+}
+
+Parser::NodeRef Parser::MakeName(Text component, Text name) const
+{
+    auto made = std::make_shared<Name>();
+    made->context = context;
+    made->component = std::move(component);
+    made->name = std::move(name);
+    return made;
+}
+Parser::NodeRef Parser::MakeConstant(std::optional<double> value, Text source_value) const
+{
+    auto made = std::make_shared<Constant>();
+    made->context = context;
+    made->dbl_value = value;
+    made->source_value = std::move(source_value);
+    return made;
 }
 
 // ── The whole formula ──
@@ -271,9 +311,8 @@ Parser::NodeRef Parser::ParseOnce()
     lower_case = Normalize(source);
     at = last_quote = 0;
     component = FindNextName(0, lower_case, component_names);
-    nesting = 0;
     MoveNext();
-    return ParseSemicolon();
+    return ParseStatements();
 }
 
 // People forget backslashes before quotes inside a text. Then the quote that ended the last text is

@@ -103,6 +103,9 @@ public:
         {
             return AnimationError(context, msg).Lazy();
         }
+
+    private:
+        ValueBuilder FailsAsUnknown() const;
     };
 
     Parser(const ComponentNames& component_names, Context context);
@@ -114,7 +117,7 @@ private:
         EKind kind = EKind::EndOfText;
         Text token;
     };
-    class Nesting;
+    struct Open;
 
     NodeRef ParseOnce();
     void MoveNext() { next = ReadToken(); }
@@ -122,10 +125,14 @@ private:
     Token ReadLiteral();
     Token ReadOperator();
 
-    NodeRef ParseSemicolon();
-    NodeRef ParseBinary(int loosest); // operators of that level and tighter ones
-    NodeRef ParseSingle();
-    NodeRef ParseCall(Text function);
+    NodeRef ParseStatements();
+    NodeRef ParseExpression();
+    NodeRef ParseOperand(std::vector<Open>& open);
+    NodeRef Close(std::vector<Open>& open);
+    void AddOperand(Open& in, NodeRef operand) const;
+    void Join(Open& in, int level) const;
+    NodeRef MakeName(Text component, Text name) const;
+    NodeRef MakeConstant(std::optional<double> value, Text source_value) const;
     NodeRef MakeCall(Text function, std::vector<NodeRef> args) const;
     bool IsOp(TextView op) const { return next.kind == EKind::Op && next.token == op; }
     [[noreturn]] void Fail(const std::string& msg) const;
@@ -137,5 +144,4 @@ private:
     Range component;       // the next one there
     Token next;            // not yet consumed
     size_t last_quote = 0; // where the last literal has ended; 0: nowhere
-    int nesting = 0;
 };

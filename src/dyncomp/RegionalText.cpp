@@ -121,18 +121,19 @@ std::u16string regional::TitleCase(std::u16string_view text)
     return Own(result);
 }
 
-std::optional<regional::Place> regional::Find(std::u16string_view needle, std::u16string_view text,
-                                              size_t from)
+void regional::ForEach(std::u16string_view needle, std::u16string_view text, size_t from,
+                       FunctionRef<bool(Place found)> see)
 {
     UErrorCode status = U_ZERO_ERROR;
     auto* rules = dynamic_cast<icu::RuleBasedCollator*>(region->collator.get());
     const icu::UnicodeString in = Shared(text.substr(from));
     if (needle.empty() || in.isEmpty() || !rules)
-        return std::nullopt;
+        return;
     icu::StringSearch search(Shared(needle), in, rules, nullptr, status);
-    const int32_t found = search.first(status);
-    if (U_FAILURE(status) || found == USEARCH_DONE)
-        return std::nullopt;
-    const size_t begin = from + size_t(found);
-    return Place{begin, begin + size_t(search.getMatchedLength())};
+    for (int32_t found = search.first(status); U_SUCCESS(status) && found != USEARCH_DONE;
+         found = search.next(status)) {
+        const size_t begin = from + size_t(found);
+        if (!see({begin, begin + size_t(search.getMatchedLength())}))
+            return;
+    }
 }

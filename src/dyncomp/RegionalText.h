@@ -6,6 +6,8 @@
 #include <string>
 #include <string_view>
 
+#include "core/FunctionRef.h"
+
 namespace regional {
 
 std::optional<double> ReadNumber(std::u16string_view text);
@@ -15,7 +17,8 @@ std::u16string TitleCase(std::u16string_view text);
 struct Place {
     size_t begin, end;
 };
-// The first one from there on; none: there is none.
-std::optional<Place> Find(std::u16string_view needle, std::u16string_view text, size_t from);
+// Shows where the needle stands, from there on and without overlaps, until the answer is false.
+void ForEach(std::u16string_view needle, std::u16string_view text, size_t from,
+             FunctionRef<bool(Place found)> see);
 
 } // namespace regional

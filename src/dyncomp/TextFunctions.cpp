@@ -47,11 +47,11 @@ Text Trim(const Text& text)
     return text.substr(begin, end - begin);
 }
 
-ValueBuilder Concatenate(const FuncCall& call, IResolver& resolver)
+ValueBuilder Concatenate(const FuncCall& call, const Arguments& args, IResolver&)
 {
     std::vector<ComputedString> all;
-    for (size_t i = 0; i < call.args.size(); ++i)
-        all.push_back(Compile<Text>(call, resolver, i));
+    for (size_t i = 0; i < args.size(); ++i)
+        all.push_back(Argument<Text>(args, i));
     return Result([all] {
         Letters result;
         for (const auto& one : all)
@@ -60,22 +60,22 @@ ValueBuilder Concatenate(const FuncCall& call, IResolver& resolver)
     });
 }
 
-ValueBuilder Length(const FuncCall& call, IResolver& resolver)
+ValueBuilder Length(const FuncCall& call, const Arguments& args, IResolver&)
 {
-    if (call.args.empty())
+    if (args.empty())
         return ValueBuilder::ZeroValue();
-    return Result([text = Compile<Text>(call, resolver, 0)] { return double(text().size()); });
+    return Result([text = Argument<Text>(args, 0)] { return double(text().size()); });
 }
 
-ValueBuilder Dollar(const FuncCall& call, IResolver& resolver)
+ValueBuilder Dollar(const FuncCall& call, const Arguments& args, IResolver&)
 {
     constexpr int MOST_DECIMALS = 99;
-    if (call.args.empty())
-        return call.Fails("dollar: function call needs one argument");
-    const auto amount = Compile<double>(call, resolver, 0);
-    if (call.args.size() < 2)
+    if (args.empty())
+        return Needs(call, "one argument");
+    const auto amount = Argument<double>(args, 0);
+    if (args.size() < 2)
         return Result([amount] { return regional::Money(amount(), {}); });
-    return Result([amount, digits = Compile<double>(call, resolver, 1), errors = Errors(call)] {
+    return Result([amount, digits = Argument<double>(args, 1), errors = Errors(call)] {
         const double value = amount();
         const int decimals = CastToInt(digits());
         if (decimals < 0 || decimals > MOST_DECIMALS)
@@ -84,53 +84,58 @@ ValueBuilder Dollar(const FuncCall& call, IResolver& resolver)
     });
 }
 
-ValueBuilder Find(const FuncCall& call, IResolver& resolver)
+ValueBuilder Find(const FuncCall& call, const Arguments& args, IResolver&)
 {
-    if (call.args.size() < 2)
-        return call.Fails("find: function call needs two arguments");
-    const auto needle = Compile<Text>(call, resolver, 0);
-    const auto text = Compile<Text>(call, resolver, 1);
-    const auto start = CompileOr<double>(call, resolver, 2, 1);
+    if (args.size() < 2)
+        return Needs(call, "two arguments");
+    const auto needle = Argument<Text>(args, 0);
+    const auto text = Argument<Text>(args, 1);
+    const auto start = ArgumentOr<double>(args, 2, 1);
     return Result([needle, text, start, errors = Errors(call), context = call.context] {
         const Text what = needle(), in = text();
         const int64_t from = int64_t(CastToInt(start())) - 1;
         if (from < 0)
             throw errors("Offset must be greater than zero");
-        if (size_t(from) <= in.size() && !what.empty()) {
+        if (size_t(from) <= in.size()) {
             Spend((in.size() - size_t(from)) * SLOWER);
-            if (const auto found = regional::Find(what, in, size_t(from)))
-                return double(found->begin + 1);
+            std::optional<size_t> found;
+            regional::ForEach(what, in, size_t(from), [&](regional::Place place) {
+                found = place.begin;
+                return false;
+            });
+            if (found)
+                return double(*found + 1);
         }
         throw Parser::AnimationError(context, "Not found: " + ToUtf8(what));
     });
 }
 
 enum class Side { Left, Right };
-Compiler End(Side side)
+Function End(Side side)
 {
-    return [side](const FuncCall& call, IResolver& resolver) {
-        if (call.args.empty())
-            return call.Fails(NameOf(call) + ": function call needs one argument");
-        const auto text = Compile<Text>(call, resolver, 0);
-        const auto count = CompileOr<double>(call, resolver, 1, 1);
-        return Result([side, text, count, errors = Errors(call)] {
-            const Text all = text();
-            const int letters = CastToInt(count());
-            if (letters < 0)
-                throw errors("Argument negative");
-            const size_t taken = std::min(all.size(), size_t(letters));
-            return all.substr(side == Side::Left ? 0 : all.size() - taken, taken);
-        });
-    };
+    return {2, [side](const FuncCall& call, const Arguments& args, IResolver&) {
+                if (args.empty())
+                    return Needs(call, "one argument");
+                const auto text = Argument<Text>(args, 0);
+                const auto count = ArgumentOr<double>(args, 1, 1);
+                return Result([side, text, count, errors = Errors(call)] {
+                    const Text all = text();
+                    const int letters = CastToInt(count());
+                    if (letters < 0)
+                        throw errors("Argument negative");
+                    const size_t taken = std::min(all.size(), size_t(letters));
+                    return all.substr(side == Side::Left ? 0 : all.size() - taken, taken);
+                });
+            }};
 }
 
-ValueBuilder Middle(const FuncCall& call, IResolver& resolver)
+ValueBuilder Middle(const FuncCall& call, const Arguments& args, IResolver&)
 {
-    if (call.args.size() < 2)
-        return call.Fails("mid: function call needs two arguments");
-    const auto text = Compile<Text>(call, resolver, 0);
-    const auto start = Compile<double>(call, resolver, 1);
-    const auto count = CompileOr<double>(call, resolver, 2, 0);
+    if (args.size() < 2)
+        return Needs(call, "two arguments");
+    const auto text = Argument<Text>(args, 0);
+    const auto start = Argument<double>(args, 1);
+    const auto count = ArgumentOr<double>(args, 2, 0);
     return Result([text, start, count, errors = Errors(call)] {
         const Text all = text();
         const int first = CastToInt(start()), letters = CastToInt(count());
@@ -141,14 +146,14 @@ ValueBuilder Middle(const FuncCall& call, IResolver& resolver)
 }
 
 // A negative count leaves a part of the text there twice.
-ValueBuilder Replace(const FuncCall& call, IResolver& resolver)
+ValueBuilder Replace(const FuncCall& call, const Arguments& args, IResolver&)
 {
-    if (call.args.size() < 3)
-        return call.Fails("replace: function call needs at least 3 arguments");
-    const auto text = Compile<Text>(call, resolver, 0);
-    const auto start = Compile<double>(call, resolver, 1);
-    const auto count = Compile<double>(call, resolver, 2);
-    const auto in_place = CompileOr<Text>(call, resolver, 3, Text());
+    if (args.size() < 3)
+        return Needs(call, "at least 3 arguments");
+    const auto text = Argument<Text>(args, 0);
+    const auto start = Argument<double>(args, 1);
+    const auto count = Argument<double>(args, 2);
+    const auto in_place = ArgumentOr<Text>(args, 3, Text());
     return Result([text, start, count, in_place] {
         const Text all = text();
         const int64_t size = int64_t(all.size());
@@ -162,26 +167,27 @@ ValueBuilder Replace(const FuncCall& call, IResolver& resolver)
     });
 }
 
-ValueBuilder Substitute(const FuncCall& call, IResolver& resolver)
+ValueBuilder Substitute(const FuncCall& call, const Arguments& args, IResolver&)
 {
-    if (call.args.size() < 2)
-        return call.Fails("substitute: function call needs two arguments");
-    const auto text = Compile<Text>(call, resolver, 0);
-    const auto old = Compile<Text>(call, resolver, 1);
-    const auto in_place = CompileOr<Text>(call, resolver, 2, Text());
-    const auto most = CompileOr<double>(call, resolver, 3, 0); // without it nothing is replaced
+    if (args.size() < 2)
+        return Needs(call, "two arguments");
+    const auto text = Argument<Text>(args, 0);
+    const auto old = Argument<Text>(args, 1);
+    const auto in_place = ArgumentOr<Text>(args, 2, Text());
+    const auto most = ArgumentOr<double>(args, 3, 0); // without it nothing is replaced
     return Result([text, old, in_place, most] {
         const Text all = text(), what = old(), by = in_place();
         Letters result;
         size_t at = 0;
-        for (int left = CastToInt(most()); left > 0 && !what.empty(); --left) {
-            const auto found = regional::Find(what, all, at);
-            if (!found || found->end <= at)
-                break;
-            Spend((found->end - at) * SLOWER);
-            result.Add(TextView(all).substr(at, found->begin - at));
-            result.Add(by);
-            at = found->end;
+        int left = CastToInt(most());
+        if (left > 0) {
+            Spend(all.size() * SLOWER);
+            regional::ForEach(what, all, 0, [&](regional::Place found) {
+                result.Add(TextView(all).substr(at, found.begin - at));
+                result.Add(by);
+                at = found.end;
+                return --left > 0;
+            });
         }
         result.Add(TextView(all).substr(at));
         return result.text;
@@ -193,27 +199,27 @@ ValueBuilder Substitute(const FuncCall& call, IResolver& resolver)
 const Table& formula_table::TextRows()
 {
     static const Table rows{
-        {u"&", Concatenate},
-        {u"concatenate", Concatenate},
+        {u"&", {ALL, Concatenate}},
+        {u"concatenate", {ALL, Concatenate}},
         {u"upper", Unary<Text>(UpperCase)},
         {u"lower", Unary<Text>([](const Text& text) { return Parser::Normalize(text); })},
         {u"proper", Unary<Text>([](const Text& text) { return regional::TitleCase(text); })},
         {u"trim", Unary<Text>(Trim)},
-        {u"len", Length},
+        {u"len", {1, Length}},
         {u"value",
          Unary<Text>([](const Text& text) { return DoubleOrString::ConvertStringToDouble(text); })},
         {u"char", Unary<double>([](double code) { return Text(1, char16_t(ToInt(code))); })},
         {u"code",
          Unary<Text>([](const Text& text) { return text.empty() ? 0.0 : double(text.front()); })},
-        {u"dollar", Dollar},
+        {u"dollar", {2, Dollar}},
         {u"rept", Binary<Text, double>(Repeat)},
         {u"exact", Binary<Text, Text>([](const Text& a, const Text& b) { return a == b; })},
-        {u"find", Find},
+        {u"find", {3, Find}},
         {u"left", End(Side::Left)},
         {u"right", End(Side::Right)},
-        {u"mid", Middle},
-        {u"replace", Replace},
-        {u"substitute", Substitute},
+        {u"mid", {3, Middle}},
+        {u"replace", {4, Replace}},
+        {u"substitute", {4, Substitute}},
     };
     return rows;
 }
