@@ -103,3 +103,37 @@ TEST_F(Turning, AGroupInARingOfSteps)
                {0.866025, 0.5, 0, 0, -0.5, 0.866025, 0, 0, 0, 0, 1, 0, 10.549181, -39.370079, 0, 1},
                "Rotate copy");
 }
+
+TEST_F(Turning, AGroupTwiceAsWide)
+{
+    LoadSelectedGroup();
+    Take("T_Scale");
+    Tip({2.503, 0.252, 0.249});
+    EXPECT_EQ(Hint(), "scale along axis");
+    Picture("scale-1-hover", {2.9, 0.8, -0.6}, {2.3, 0.2, 0.2});
+    Trigger(true);
+    Tip({3.003, 0.252, 0.249});
+    Frames(60);
+    EXPECT_TRUE(FindText("2×"));
+    Picture("scale-2-twice-as-wide", {3.2, 0.9, -0.8}, {2.6, 0.2, 0.2});
+    Trigger(false);
+    ExpectEdit(Edit(), 0, {2, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, -78.740157, 0, 0, 1}, "Scale");
+    Picture("scale-3-blinks", {3.2, 0.9, -0.8}, {2.6, 0.2, 0.2});
+}
+
+TEST_F(Turning, TheOtherHandChoosesWhatStays)
+{
+    LoadSelectedGroup();
+    Take("T_Scale");
+    Tip({2.503, 0.252, 0.249});
+    Frames(10);
+    Trigger(true);
+    Tip({2.25, 0.25, 0.25}, LEFT);
+    EXPECT_EQ(Hint(LEFT), "change fixpoint");
+    Click(LEFT);
+    Tip({2.753, 0.252, 0.249});
+    Frames(60);
+    Picture("scale-4-about-the-centre", {3.2, 0.9, -0.8}, {2.4, 0.2, 0.2});
+    Trigger(false);
+    ExpectEdit(Edit(), 0, {2, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, -88.582677, 0, 0, 1}, "Scale");
+}

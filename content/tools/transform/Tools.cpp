@@ -9,6 +9,7 @@
 #include "tools/transform/T_Move.h"
 #include "tools/transform/T_MoveFreehand.h"
 #include "tools/transform/T_Rotate.h"
+#include "tools/transform/T_Scale.h"
 
 using namespace engine;
 
@@ -78,6 +79,27 @@ void AddNothingYet(SceneObject& root)
     ring->Add<MeshRenderer>()->materials = {Resource<Material>("Pointers/Steel")};
 }
 
+// A small cube that grows into a larger one.
+void AddGrowth(SceneObject& root)
+{
+    constexpr float SMALL = 0.008f;
+    auto cube = SceneObject::Create("Cube", root.transform);
+    cube->Add<MeshHolder>()->mesh = Resource<Mesh>("Cube");
+    cube->Add<MeshRenderer>()->materials = {Resource<Material>("Pointers/Steel")};
+    cube->transform->SetLocalScale(Vector3(SMALL));
+    for (const Vector3& to :
+         {Vector3(1, 1, 0), Vector3(-1, 1, 0), Vector3(1, -1, 0), Vector3(-1, -1, 0)})
+        arrows::AddStraight(root, "Pointers/Violet", to * SMALL, to * 0.02f);
+}
+void AddScaleHandle(SceneObject& root, const char* material, float size)
+{
+    root.transform->SetLocalScale(Vector3(0.02f)); // how near a hand must come
+    auto cube = SceneObject::Create("Cube", root.transform);
+    cube->Add<MeshHolder>()->mesh = Resource<Mesh>("Cube");
+    cube->Add<MeshRenderer>()->materials = {Resource<Material>(material)};
+    cube->transform->SetLocalScale(Vector3(size));
+}
+
 // ── Axes: red, blue and upright, green, in the colours of the model's own ──
 
 constexpr std::array AXIS_MATERIALS{"Transform/Red axis", "Transform/Blue axis",
@@ -136,6 +158,10 @@ POINTER("Transform/Turn begins", OV_TURN_BEGINS, AddBeginning(root, "Pointers/Or
 POINTER("Transform/Copy begins", OV_TURN_BEGINS_COPY, AddBeginning(root, "Pointers/Green");
         AddPlus(root))
 POINTER("Transform/Begins nowhere", OV_TURN_BEGINS_NOWHERE, AddNothingYet(root))
+POINTER("Tools/Scale Pointer", OV_SCALE_TOOL, AddGrowth(root))
+POINTER("Transform/Scale handle", OV_SCALE_HANDLE, AddScaleHandle(root, "Pointers/Steel", 0.6f))
+POINTER("Transform/Scale handle in use", OV_SCALE_HANDLE_IN_USE,
+        AddScaleHandle(root, "Pointers/Orange", 1.1f))
 POINTER("Tools/Axes Pointer", OV_AXES_TOOL, AddAxes(root))
 POINTER("Tools/Red Axis", OV_AXES_HANDLE, AddHandle(root, AXIS_MATERIALS[0]))
 POINTER("Tools/Green Axis", OV_AXES_HANDLE + 1, AddHandle(root, AXIS_MATERIALS[2]))
@@ -185,6 +211,24 @@ static const bool ROTATE = AddTool("Rotate", [](GrayTool& icon) {
     tool->rotate2Prefab = Resource<O_Pointer>("Transform/Turn begins");
     tool->rotate2CopyPrefab = Resource<O_Pointer>("Transform/Copy begins");
     tool->rotate2DisabledPrefab = Resource<O_Pointer>("Transform/Begins nowhere");
+});
+
+static void Tint(Material& m, float alpha)
+{
+    m.Set("_Color", Color{0.35f, 0.55f, 0.95f, alpha});
+}
+ENGINE_MATERIAL("Transform/Scale box", "UnlitTransparent", [](Material& m) { Tint(m, 0.1f); })
+ENGINE_MATERIAL("Transform/Scaling box", "UnlitTransparent", [](Material& m) { Tint(m, 0.22f); })
+static const bool SCALE = AddTool("Scale", [](GrayTool& icon) {
+    icon.toolPrefab = Resource<O_Pointer>("Tools/Scale Pointer");
+    auto tool = icon.object->Add<T_Scale>();
+    tool->scaleBoxPrefab = Resource<O_Pointer>("Transform/Scale handle");
+    tool->scaleBoxSelectedPrefab = Resource<O_Pointer>("Transform/Scale handle in use");
+    tool->scaleBoxMat = Resource<Material>("Transform/Scale box");
+    tool->scaleBox1Mat = Resource<Material>("Transform/Scaling box");
+    tool->scaleLineMat = Resource<Material>("Pointers/Orange");
+    tool->lineToSnappedMat = tool->tempEdgeMat = Resource<Material>("Transform/Outlines");
+    tool->groupsMoveMeshPrefab = Resource<MeshHolder>("Transform/Moved groups");
 });
 
 static const bool AXES = AddTool("Axes", [](GrayTool& icon) {

@@ -45,6 +45,7 @@ MovedGroups::MovedGroups(std::vector<std::shared_ptr<GroupGeometry>> moved)
 void MovedGroups::Show(Ref<MeshHolder> mesh_template, const ToolBase::Transfer& how)
 {
     copies.clear();
+    stretched = {};
     if (groups.empty())
         return;
     if (auto copy = ToolBase::TransferTemporarilyAllContent(groups, mesh_template, how))
@@ -76,6 +77,21 @@ void MovedGroups::EndCopies(size_t count)
     count = std::max<size_t>(count, 1); // the others are made from the first one
     if (copies.size() > count)
         copies.erase(copies.begin() + ptrdiff_t(count), copies.end());
+}
+
+void MovedGroups::Stretch(Vector3 position, Quaternion frame, Vector3 factors)
+{
+    const Ref<SceneObject> copy = FirstCopy();
+    if (!copy)
+        return;
+    if (!stretched) {
+        stretched = Owned(SceneObject::Create("Stretched", copy->transform->Parent()));
+        copy->transform->SetParent(stretched->transform, Keep::Local);
+    }
+    copy->transform->SetLocalRotation(glm::conjugate(frame));
+    stretched->transform->SetLocalPosition(position);
+    stretched->transform->SetLocalRotation(frame);
+    stretched->transform->SetLocalScale(factors);
 }
 
 void MovedGroups::AddBoxes(O_InstancedEdgesBase& edges, const Matrix4x4d& matrix) const

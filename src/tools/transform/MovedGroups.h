@@ -25,6 +25,9 @@ public:
     void Show(engine::Ref<engine::MeshHolder> mesh_template, const ToolBase::Transfer& how);
     void Place(size_t copy, const Matrix4x4d& matrix);
     void EndCopies(size_t copies);
+    // In place of `Place`, which can't follow a matrix that stretches along turned axes: the one
+    // copy, by so much along the axes of a frame that is turned like this.
+    void Stretch(engine::Vector3 position, engine::Quaternion frame, engine::Vector3 factors);
     // None while there is no copy, or too much to copy.
     engine::Ref<engine::SceneObject> FirstCopy() const;
 
@@ -37,4 +40,5 @@ private:
     std::vector<std::shared_ptr<GroupGeometry>> groups;
     std::vector<NotAlignedBounds> boxes;
     std::vector<engine::Owned<engine::SceneObject>> copies;
+    engine::Owned<engine::SceneObject> stretched; // holds the copy
 };
