@@ -218,7 +218,7 @@ static void Tint(Material& m, float alpha)
     m.Set("_Color", Color{0.35f, 0.55f, 0.95f, alpha});
 }
 ENGINE_MATERIAL("Transform/Scale box", "UnlitTransparent", [](Material& m) { Tint(m, 0.1f); })
-ENGINE_MATERIAL("Transform/Scaling box", "UnlitTransparent", [](Material& m) { Tint(m, 0.22f); })
+ENGINE_MATERIAL("Transform/Scaling box", "UnlitTransparent", [](Material& m) { Tint(m, 0.14f); })
 static const bool SCALE = AddTool("Scale", [](GrayTool& icon) {
     icon.toolPrefab = Resource<O_Pointer>("Tools/Scale Pointer");
     auto tool = icon.object->Add<T_Scale>();
