@@ -168,6 +168,32 @@ TEST_F(Notes, ASectionPlaneOpensTheModelUntilItIsClicked)
 
 namespace {
 
+class Measuring : public NotesTest {
+protected:
+    Measuring() : NotesTest({"--set", "unity_tape_measure=touch"})
+    {
+        const peers::Point corner{-2, -1.6, 0};
+        Load(peers::MakeBox(1, {{{corner, {-1.8, -1.5, 0}}}, {{corner, {-2.1, -1.4, 0}}}}));
+    }
+};
+
+} // namespace
+
+TEST_F(Measuring, ALengthIsFollowedByTheAngleToTheHand)
+{
+    Take("T_TapeMeasure");
+    Tip({-1.796, 0.003, -1.502});
+    Frames(10);
+    Drag({-2.003, 0.004, -1.598});
+    EXPECT_TRUE(FindText("~ 224 mm"));
+    Tip({-2.096, 0.003, -1.403});
+    Frames(10);
+    EXPECT_TRUE(FindText("90°"));
+    EXPECT_FALSE(FindText("~ 90"));
+}
+
+namespace {
+
 class Labels : public NotesTest {
 protected:
     struct Label {

@@ -36,6 +36,7 @@ ENGINE_MATERIAL("Overlays/Blink removed faces", "UnlitTransparent",
 
 ENGINE_MATERIAL("Pointers/Green", "Lit", [](Material& m) { Paint(m, 0.2f, 0.75f, 0.25f); })
 ENGINE_MATERIAL("Pointers/Orange", "Lit", [](Material& m) { Paint(m, 0.95f, 0.55f, 0.1f); })
+ENGINE_MATERIAL("Pointers/Yellow", "Lit", [](Material& m) { Paint(m, 1, 0.85f, 0.05f); })
 ENGINE_MATERIAL("Pointers/Violet", "Lit", [](Material& m) { Paint(m, 0.55f, 0.2f, 0.7f); })
 ENGINE_MATERIAL("Pointers/Steel", "Lit", [](Material& m) { Paint(m, 0.35f, 0.4f, 0.48f); })
 ENGINE_MATERIAL("Pointers/Signal", "Lit", [](Material& m) { Paint(m, 0.85f, 0.1f, 0.1f); })

@@ -179,7 +179,7 @@ SPHERE("Overlays/Small Sphere", OV_SMALL_SPHERE, "Overlays/Lit", 0.012f)
 SPHERE("Overlays/Very Small Sphere", OV_VERY_SMALL_SPHERE, "Overlays/Lit", 0.007f)
 POINTER("Overlays/Tiny Sphere", OV_TINY_SPHERE, Ball(root, "Pointers/Steel", 0.005f))
 POINTER("Overlays/Input Point", OV_INPUT_POINT, Ball(root, "Pointers/Violet", 0.009f))
-POINTER("Overlays/Guide Point", OV_TAPE_MEASURE_POINT, Ball(root, "Pointers/Orange", 0.012f))
+POINTER("Overlays/Guide Point", OV_TAPE_MEASURE_POINT, Ball(root, "Pointers/Yellow", 0.012f))
 POINTER("Overlays/Cross", OV_CROSS, Cross(root, "Pointers/Black"))
 POINTER("Overlays/Cross Transparent", OV_CROSS_TRANSPARENT, Cross(root, "Pointers/Faint"))
 POINTER("Overlays/Cannot Use", OV_CANNOT_USE, {
