@@ -1,0 +1,183 @@
+// How groups move: their slots in the renderer, and where searches find them.
+
+#include "dyncomp/AnimationTest.h"
+#include "geometry/AbstractGeometry.h"
+#include "render/DrawnModel.h"
+#include "render/GpuLayouts.h"
+
+using namespace engine;
+using peers::Block;
+
+ENGINE_SCENE("Scene 1", BuildSnapTestScene)
+
+namespace {
+
+const peers::Animation ONE_METRE{0, 0, 1};
+
+std::vector<FaceGeometry*> Faces(const BVH& tree)
+{
+    std::vector<FaceGeometry*> faces;
+    tree.LocateSelect([&](BVHNodeBase& node) -> std::optional<bool> {
+        if (node.IsLeaf())
+            faces.push_back(&static_cast<FaceGeometry&>(node));
+        return true;
+    });
+    return faces;
+}
+
+// The shift that the renderer applies to a slot.
+float DrawnShift(Model& root, int slot)
+{
+    return root.huge_sketch->Inside()
+        .small_shared_stuff.at(size_t(SharedTable::ANIM_MATRICES + 3 * slot))
+        .w;
+}
+
+std::vector<Block> Row(int count)
+{
+    std::vector<Block> blocks;
+    for (int i = 0; i < count; ++i)
+        blocks.push_back({.at = {0, double(i), 0}, .size = 0.5, .animation = ONE_METRE});
+    return blocks;
+}
+
+} // namespace
+
+TEST_F(AnimationTest, SearchesFindMovedGroupsWhereTheyAre)
+{
+    Load(
+        peers::MakeBlocks({{.at = {0, 2, 1}, .size = 0.5, .animation = ONE_METRE},
+                           {.at = {0, 4, 1}, .size = 0, .animation = ONE_METRE}})); // squashed flat
+    Geometry& geometry = *Root().geometry;
+    EXPECT_EQ(PositionTweaks::FetchPositionTweakedTree(geometry), nullptr);
+    Play(Find(0));
+    Play(Find(1));
+    const auto tree = PositionTweaks::FetchPositionTweakedTree(geometry);
+    ASSERT_TRUE(tree);
+    EXPECT_EQ(PositionTweaks::FetchPositionTweakedTree(geometry), tree) << "made once";
+    const auto faces = Faces(*tree);
+    EXPECT_EQ(faces.size(), 6u);
+    for (auto* face : faces)
+        EXPECT_EQ(face->group_geom->Parent(), Find(0));
+    const BBox bounds = tree->GetBounds().value();
+    EXPECT_TRUE(NearlyEqual(bounds.min, {1, 1, 2}));
+    EXPECT_TRUE(NearlyEqual(bounds.max, {1.5f, 1.5f, 2.5f}));
+
+    tool->DeactivateAnimations(true, false);
+    EXPECT_EQ(PositionTweaks::FetchPositionTweakedTree(geometry), nullptr);
+    EXPECT_EQ(Faces(*tree).size(), 6u) << "whoever has it keeps it";
+}
+
+TEST_F(AnimationTest, OneHundredAndTwentySixGroupsMoveAndTheRestWaits)
+{
+    constexpr int COUNT = 130, SLOTS = 126;
+    Load(peers::MakeBlocks(Row(COUNT)));
+    std::vector<int> slots;
+    for (int frame = 0; frame < 200; ++frame) {
+        for (int i = 0; i < COUNT; ++i)
+            Shift(Find(i), float(frame) * 0.01f);
+        SettledFrames(1);
+        std::vector<int> now;
+        for (int i = 0; i < COUNT; ++i)
+            now.push_back(Find(i)->hs_anim);
+        if (frame > 3)
+            ASSERT_EQ(now, slots) << "frame " << frame;
+        slots = now;
+    }
+    EXPECT_EQ(std::count_if(slots.begin(), slots.end(), [](int slot) { return slot > 1; }), SLOTS);
+}
+
+TEST_F(AnimationTest, ADoorOpensInACupboardThatHasMoved)
+{
+    // A plain group lies between them.
+    std::vector<Block> blocks{{.at = {0, 0, 0}, .animation = ONE_METRE},
+                              {.at = {0, 0, 0}, .inside = 0},
+                              {.at = {0, 0, 0}, .size = 0.5, .inside = 1, .animation = ONE_METRE}};
+    for (const Block& other : Row(121))
+        blocks.push_back(other);
+    Load(peers::MakeBlocks(blocks));
+    const Group cupboard = Find(0), door = Find(2);
+    Play(cupboard);
+    EXPECT_GT(cupboard->hs_anim, 1);
+    EXPECT_EQ(door->hs_anim, cupboard->hs_anim);
+    Play(door);
+    EXPECT_GT(door->hs_anim, 1);
+    EXPECT_NE(door->hs_anim, cupboard->hs_anim);
+    EXPECT_NEAR(DrawnShift(Root(), door->hs_anim), 2, 1e-5);
+
+    Shift(cupboard, 0.25f);
+    SettledFrames(2);
+    EXPECT_NEAR(DrawnShift(Root(), door->hs_anim), 1.25, 1e-5) << "it moves along";
+
+    // Others take slots until the door must give up its own.
+    tool->DeactivateAnimations(true, false);
+    SettledFrames(2);
+    EXPECT_EQ(door->hs_anim, 0);
+    Play(door);
+    Play(cupboard);
+    EXPECT_NE(door->hs_anim, cupboard->hs_anim);
+    for (float x : {0.1f, 0.2f}) { // what has just moved keeps its slot
+        Shift(Find(3), x);
+        SettledFrames(1);
+    }
+    for (int i = 3; i < int(blocks.size()); ++i)
+        Shift(Find(i), 1);
+    SettledFrames(5);
+    EXPECT_GT(cupboard->hs_anim, 1);
+    EXPECT_EQ(door->hs_anim, cupboard->hs_anim) << "it is closed, but stands in the cupboard";
+}
+
+// ── Clicks ──
+
+TEST_F(AnimationTest, AClickWaitsForTheModelThatItReads)
+{
+    Load(peers::MakeBlocks({{.at = {0, 0, 0}, .attrs = {"x", "0", "onclick", "animate(x,0,10)"}}}));
+    const Group group = Find(0);
+    std::atomic<bool> locked = false, changed = false;
+    std::thread geometry_thread([&, geometry = Root().geometry] {
+        std::unique_lock writing(geometry->updates_rwlock);
+        locked = true;
+        std::this_thread::sleep_for(std::chrono::milliseconds(50)); // so that it would be too early
+        changed = true;
+    });
+    while (!locked)
+        std::this_thread::yield();
+    EXPECT_TRUE(tool->StartAnimation(true, group, Hand()));
+    EXPECT_TRUE(changed);
+    geometry_thread.join();
+    tool->HandleCancel();
+}
+
+TEST_F(AnimationTest, AHandThatIsLostTakesNothingAlong)
+{
+    Load(peers::MakeBlocks({{.at = {0, 2, 1}, .size = 0.5, .animation = ONE_METRE}}));
+    const Group group = Find(0);
+    Hold({0.25, 1.25, 2.01});
+    EXPECT_EQ(Hint(), "drag");
+    Trigger(true);
+    SettledFrames(2);
+    MoveTo({0.75, 1.25, 2.01});
+    SettledFrames(60);
+    EXPECT_NEAR(Animator::FindAnimator(group)->GetCurrentPosition().x, 0.5, 1e-4);
+    right().tracked = false;
+    SettledFrames(5);
+    EXPECT_FALSE(InUse());
+    EXPECT_NEAR(Animator::FindAnimator(group)->GetCurrentPosition().x, 0, 1e-4);
+}
+
+// Whichever way it is mirrored, what the hand holds follows it.
+TEST_F(AnimationTest, TurningGroupsFollowTheHand)
+{
+    Load(peers::MakeBlocks({{.at = {0, 0, 1}, .animation = peers::Animation{5, 0, 0}}}));
+    auto animator = Animator::FindAnimator(Find(0));
+    auto turned = SimpleAnimation(animator, false);
+    const Vector3 handle(0.9f, 1.5f, 0.1f);
+    const Quaternion turn = Euler({0, 30, 0});
+    MoveTo(Vector3d(handle));
+    Frames(1);
+    turned->HandleDrag(Hand());
+    MoveTo(Vector3d(turn * handle));
+    Frames(1);
+    turned->HandleDrag(Hand());
+    EXPECT_LT(AngleDegrees(animator->transform->LocalRotation(), turn), 0.5f);
+}
