@@ -80,8 +80,10 @@ TEST_F(AnimationTest, OneHundredAndTwentySixGroupsMoveAndTheRestWaits)
         std::vector<int> now;
         for (int i = 0; i < COUNT; ++i)
             now.push_back(Find(i)->hs_anim);
-        if (frame > 3)
+        if (frame > 3) {
             ASSERT_EQ(now, slots) << "frame " << frame;
+            ASSERT_FALSE(Root().huge_sketch->WaitingToFlush()) << "the geometry thread had work";
+        }
         slots = now;
     }
     EXPECT_EQ(std::count_if(slots.begin(), slots.end(), [](int slot) { return slot > 1; }), SLOTS);
