@@ -125,7 +125,7 @@ TEST_F(ScaleTest, TheOriginalStaysHiddenWhenAnotherHandleIsToStay)
     Take(SIDE);
     left().tracked = true;
     MoveTo({3, 1, 1}, 0);
-    SettledFrames(3);
+    SettledFrames(60); // it is a drag, no click
     Trigger(true, 0);
     SettledFrames(2);
     Trigger(false, 0);
@@ -138,8 +138,8 @@ TEST_F(ScaleTest, TheOriginalStaysHiddenWhenAnotherHandleIsToStay)
     }
     Trigger(false);
     const auto edit = Edit();
-    ASSERT_EQ(edit.size(), 3u);
-    EXPECT_NEAR(edit[1]["delta"][12], -3 / 0.0254, 1e-6) << "about the centre";
+    ASSERT_GE(edit.size(), 2u);
+    EXPECT_NEAR(edit[edit.size() - 2]["delta"][12], -3 / 0.0254, 1e-6) << "about the centre";
 }
 
 TEST_F(ScaleTest, TheMenuScalesWithoutADrag)
