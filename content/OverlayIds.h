@@ -52,6 +52,8 @@ enum OverlayId {
     OV_BOX_THREE_STEPS,
     OV_EXTRUDE_TOOL,
     OV_DRAPE_TOOL,
+    OV_COPY_ALONG_TOOL,
+    OV_ACROSS_TUBE,
     OV_EMPTY_HAND = 1150,  // a tool without a pointer
     OV_SELECT_TOOL = 1160, // selecting, up to 1199
     OV_SELECT_ADD,

@@ -296,3 +296,32 @@ TEST_F(DrawingTools, ADrapedEdgeMayGetWalls)
     for (size_t wall : {1, 2})
         ExpectPoint(edit[wall]["v1"], {wall * L / 2, 11.811023622047244, 1.5 * L});
 }
+
+TEST_F(DrawingTools, CopiesAndTubesRunAlongAPathOfEdges)
+{
+    const std::vector<peers::Line> path{{{{0, -1, 0}, {-1, -1, 0}}}, {{{-1, -1, 0}, {-1, -2, 0}}}};
+    const peers::Model model = peers::MakeBox({.edges = path, .groups = {{{0.2, -1.1, 0}, 0.2}}});
+    Load(model);
+    Take("T_CopyAlongSpline");
+    Tip({-0.5, 0.003, -1.002});
+    EXPECT_EQ(Hint(), "select 2 edges");
+    Picture("copy-along-path", {-0.5, 1.6, -0.1}, {-0.6, 0, -1.2});
+    Click();
+    Tip({0.196, 0.01, -1});
+    EXPECT_TRUE(Hint().starts_with("copy group")) << Hint();
+    DragBefore("copy-along", {0.196, 0.01, -1}, {-0.3, 0.1, -1}, {0.5, 1.5, -2.4});
+    auto edit = Edit();
+    EXPECT_EQ(edit.at(0)["cmd"], "edit_pick_group");
+    EXPECT_EQ(edit.back()["op_name"], "Copy Along");
+    Answer(model);
+
+    Tip({-0.5, 0.003, -1.002});
+    Frames(10);
+    Click();
+    Tip({-0.5, 0.25, -1});
+    EXPECT_TRUE(Hint().starts_with("click for a tube")) << Hint();
+    DragBefore("tube", {-0.5, 0.25, -1}, {-0.5, 0.15, -1.05}, {0.5, 1.5, -2.4});
+    edit = Edit();
+    EXPECT_EQ(edit.size(), 2 * 24 + 1u);
+    EXPECT_EQ(edit.back()["op_name"], "Tube");
+}

@@ -7,6 +7,7 @@
 #include "engine/scene/Template.h"
 #include "tools/drawing/T_Box.h"
 #include "tools/drawing/T_Circle.h"
+#include "tools/drawing/T_CopyAlongSpline.h"
 #include "tools/drawing/T_Drape.h"
 #include "tools/drawing/T_Eraser.h"
 #include "tools/drawing/T_Extrude.h"
@@ -105,6 +106,18 @@ const std::vector<Wire> FALLING_BAR{{{-0.008f, 0.012f}, {0.008f, 0.012f}},
                                     {{0.008f, 0.012f}, {0.008f, -0.009f}},
                                     {{-REACH, -0.001f}, {REACH, -0.011f}}};
 
+// Three squares along a bow.
+const std::vector<Wire> ROW_ALONG_BOW = [] {
+    std::vector<Wire> wires{Arc({0, -0.014f}, 0.019f, 25, 155)};
+    for (float x : {-0.0115f, 0.0f, 0.0115f}) {
+        Wire square = Polygon(4, 0.0042f, 45);
+        for (Vector2& corner : square)
+            corner += Vector2(x, x == 0 ? 0.011f : 0.007f);
+        wires.push_back(square);
+    }
+    return wires;
+}();
+
 // As small pictures in undo buttons.
 const Wire UPPER_LID = Arc({0, -0.008f}, 0.0153f, 32, 148);
 const Wire LOWER_LID = Turned(UPPER_LID, 180);
@@ -148,6 +161,9 @@ POINTER("Tools/Offset Pointer", OV_OFFSET_TOOL,
 POINTER("Tools/Freehand Pointer", OV_FREEHAND_TOOL, AddSign(root, {WAVE}, "Pointers/Orange"))
 POINTER("Tools/Extrude Pointer", OV_EXTRUDE_TOOL, AddSign(root, SWEPT_SQUARE, "Pointers/Orange"))
 POINTER("Tools/Drape Pointer", OV_DRAPE_TOOL, AddSign(root, FALLING_BAR, "Pointers/Orange"))
+POINTER("Tools/Copy Along Pointer", OV_COPY_ALONG_TOOL,
+        AddSign(root, ROW_ALONG_BOW, "Pointers/Orange"))
+POINTER("Tools/Across Tube", OV_ACROSS_TUBE, AddFlat(root, {Polygon(32, REACH)}, "Pointers/Green"))
 POINTER("Tools/Eraser Pointer", OV_ERASER_TOOL, AddRubber(root))
 POINTER("Tools/Hide", OV_HIDE, AddSign(root, CLOSED_EYE, "Pointers/Steel"))
 ENGINE_TEMPLATE("Tools/Unhide All",
@@ -176,6 +192,9 @@ ENGINE_MATERIAL("Drawing/Locked side", "OverlayLine", [](Material& m) {
 })
 ENGINE_MATERIAL("Drawing/Path", "OverlayLine", [](Material& m) {
     m.Set("_Color", Color{1, 0.5f, 0, 1});
+})
+ENGINE_MATERIAL("Drawing/Along path", "OverlayLine", [](Material& m) {
+    m.Set("_Color", Color{0.05f, 0.55f, 0.15f, 1});
 })
 ENGINE_MATERIAL("Drawing/Dark edge", "OverlayLine", [](Material& m) {
     m.Set("_Color", Color{0.08f, 0.1f, 0.16f, 1});
@@ -268,6 +287,14 @@ static const bool EXTRUDE = AddTool("Extrude", [](GrayTool& icon) {
 static const bool DRAPE = AddTool("Drape", [](GrayTool& icon) {
     icon.toolPrefab = Resource<O_Pointer>("Tools/Drape Pointer");
     icon.object->Add<T_Drape>()->projMat = Resource<Material>("Drawing/New line");
+});
+static const bool COPY_ALONG = AddTool("Copy Along Spline", [](GrayTool& icon) {
+    icon.toolPrefab = Resource<O_Pointer>("Tools/Copy Along Pointer");
+    auto tool = icon.object->Add<T_CopyAlongSpline>();
+    tool->greenEdgesMat = Resource<Material>("Drawing/Along path");
+    tool->futureRadiusMat = Resource<Material>("Drawing/Distance");
+    tool->greenMat = Resource<Material>("Drawing/Along path");
+    tool->circlePointer = Resource<O_Pointer>("Tools/Across Tube");
 });
 static const bool ERASER = AddTool("Eraser", [](GrayTool& icon) {
     icon.toolPrefab = Resource<O_Pointer>("Tools/Eraser Pointer");

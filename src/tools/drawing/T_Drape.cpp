@@ -80,12 +80,10 @@ bool T_Drape::StartMovement(const Pick& closest)
     if (shape.edges.empty())
         return false;
     const Vector3d source = closest->GetPoint();
-    Color color = GetMaterialColor(projMat); // darker while it moves, and as see-through
-    color = {color.r * 0.75f, color.g * 0.75f, color.b * 0.75f, (color.a - 1) * 0.75f + 1};
     auto guide = std::make_shared<InputPoint>();
     guide->SetPosition(source);
     drape.Begin({DrapePathFinder(geometry, std::move(shape), source), std::move(guide),
-                 Selection::GetSelectedEdgeMaterial(color)});
+                 DarkerEdgeMaterial(GetMaterialColor(projMat))});
     return true;
 }
 

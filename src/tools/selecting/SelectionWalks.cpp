@@ -91,14 +91,14 @@ void SelectionWalks::SelectAdjacentFaces(const Geometry::BVHAccess& access, cons
 
 void SelectionWalks::SelectLineExtension(const Geometry::BVHAccess& access,
                                          const SymEdge& edge_start, EdgeSet& new_edges,
-                                         bool ignore_hidden_edges)
+                                         bool ignore_hidden_edges, FunctionRef<bool()> goes_on)
 {
     const auto group = access.read_access.CurrentGroup();
     SymEdge edge = edge_start;
     while (auto next = TheOnlyWayOn(access, *group, edge.v1, edge.v2, ignore_hidden_edges)) {
         edge = {edge.v2, *next};
-        if (!new_edges.insert(edge))
-            return; // once round
+        if (!new_edges.insert(edge) || !goes_on())
+            return; // once round, or nobody waits any more
     }
 }
 

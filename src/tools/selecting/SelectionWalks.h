@@ -24,9 +24,10 @@ struct SelectionWalks { // the select tool inherits them
     static void SelectAdjacentFaces(const Geometry::BVHAccess& access, const SymEdge& edge,
                                     FaceSet& new_faces, std::vector<Face>& pending_faces);
     // Runs on from the edge's second end as long as exactly one other edge continues. The edge
-    // itself is added only if the walk comes back to it.
-    static void SelectLineExtension(const Geometry::BVHAccess& access, const SymEdge& edge_start,
-                                    EdgeSet& new_edges, bool ignore_hidden_edges);
+    // itself is added only if the walk comes back to it. It ends where `goes_on` says no.
+    static void SelectLineExtension(
+        const Geometry::BVHAccess& access, const SymEdge& edge_start, EdgeSet& new_edges,
+        bool ignore_hidden_edges, FunctionRef<bool()> goes_on = [] { return true; });
     // All that hangs together with these corners.
     static FaceEdgeSet FindAllEdgesAndFaces(const Geometry::BVHAccess& access,
                                             std::vector<Vector3d> initial_vertices);

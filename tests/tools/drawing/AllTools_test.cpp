@@ -3,6 +3,7 @@
 #include "tools/drawing/DrawingTest.h"
 #include "tools/drawing/T_Box.h"
 #include "tools/drawing/T_Circle.h"
+#include "tools/drawing/T_CopyAlongSpline.h"
 #include "tools/drawing/T_Drape.h"
 #include "tools/drawing/T_Eraser.h"
 #include "tools/drawing/T_Extrude.h"

@@ -1,0 +1,17 @@
+#pragma once
+// Edges in any order and direction, read as a path. Any thread.
+
+#include <vector>
+
+#include "core/OrderedSet.h"
+#include "geometry/SymEdge.h"
+
+struct EdgePath {
+    using Edges = OrderedSet<SymEdge>;
+
+    static std::optional<SymEdge> NearestEdge(const Edges& edges, const Vector3d& to);
+    // The points of the chain through the nearest edge, as far as it doesn't branch. It begins at
+    // the end that lies nearer, and a closed one ends with its first point. Empty: without edges.
+    static std::vector<Vector3d> ThroughNearestEdge(const Edges& edges, const Vector3d& to);
+    static double Length(const std::vector<Vector3d>& path);
+};
