@@ -166,17 +166,26 @@ private:
     {
         if (!read.insert(ggeom).second)
             return;
+        const auto* attrs = ggeom->gdef->TryGetDynCompAttributes();
+        if (!attrs)
+            return;
         const auto component = components.Of(ggeom);
-        for (const auto& [name, cell] : component->variables) {
-            const std::string source =
-                AnimationContext::GetAttr(*ggeom->gdef, "_" + ToUtf8(name) + "_formula");
-            if (IsBlank(source))
+        constexpr std::string_view END = "_formula"; // "_x_formula" is that of "x"
+        for (const auto& [key, source] : *attrs) {
+            if (!key.starts_with('_') || !key.ends_with(END) || key.size() <= END.size() ||
+                IsBlank(source))
                 continue;
+            const auto of = component->variables.find(
+                ToUtf16(std::string_view(key).substr(1, key.size() - 1 - END.size())));
+            if (of == component->variables.end())
+                continue;
+            const CellRef& cell = of->second;
             CompilationContext& context = ContextOf(ggeom);
-            auto node = context.Parse(ToUtf16(source),
-                                      std::make_shared<const std::string>(
-                                          "component '" + ToUtf8(component->name) + "' in '" +
-                                          ToUtf8(name) + "' formula '" + source + "'"));
+            auto node = context.Parse(
+                ToUtf16(source), [cell, text = &source, owner = ggeom->gdef->dyn_comp_attrs] {
+                    return "component '" + ToUtf8(cell->component->name) + "' in '" +
+                           ToUtf8(cell->name) + "' formula '" + *text + "'";
+                });
             for (const CellRef& named : context.Dependencies(*node))
                 cell_rev_dependencies[named].push_back(cell);
             cell_node[cell] = {std::move(node), &context};
@@ -239,9 +248,9 @@ bool AnimationContext::State::ComputeAnimations(const Group& central_ggeom)
     Dependents dependents(components);
     CompilationContext::Animations recorded;
     const std::string source = GetAttr(*central_ggeom->gdef, "onclick");
-    const auto context =
-        std::make_shared<const std::string>("component '" + GetAttr(*central_ggeom->gdef, "_name") +
-                                            "' in 'onclick' formula '" + source + "'");
+    const Parser::Context context([name = GetAttr(*central_ggeom->gdef, "_name"), source] {
+        return "component '" + name + "' in 'onclick' formula '" + source + "'";
+    });
     try {
         CompilationContext& names = dependents.ContextOf(central_ggeom);
         names.Compile(*names.Parse(ToUtf16(source), context), &recorded).ComputeVoid();

@@ -6,8 +6,9 @@
 
 #include <memory>
 #include <string>
+#include <string_view>
+#include <unordered_map>
 
-#include "core/OrderedMap.h"
 #include "dyncomp/FormulaValue.h"
 #include "geometry/GroupGeometry.h"
 
@@ -17,9 +18,11 @@ struct DynComponent {
     static constexpr double INCH = 0.0254, CENTIMETER = 0.01;
 
     std::shared_ptr<GroupGeometry> ggeom;
-    OrderedMap<std::u16string, std::shared_ptr<Cell>> variables; // by their lower-case names
-    std::u16string name;                                         // as its author wrote it
-    double lengthunit = INCH;                                    // of "x", "y" and "z", in metres
+    std::unordered_map<std::u16string_view, std::shared_ptr<Cell>> variables; // by their own names
+    std::u16string name;      // as its author wrote it
+    double lengthunit = INCH; // of "x", "y" and "z", in metres
+
+    void Add(std::shared_ptr<Cell> cell); // in place of one with that name
 };
 
 struct Cell {
@@ -27,3 +30,9 @@ struct Cell {
     std::u16string name; // lower case
     DoubleOrString value;
 };
+
+inline void DynComponent::Add(std::shared_ptr<Cell> cell)
+{
+    variables.erase(cell->name); // its key is the old cell's own
+    variables.emplace(cell->name, cell);
+}

@@ -39,7 +39,7 @@ std::shared_ptr<DynComponent> MakeComponent(const std::shared_ptr<GroupGeometry>
             continue;
         auto cell = std::make_shared<Cell>(Cell{component, Parser::Normalize(ToUtf16(key)),
                                                 DoubleOrString::Parse(ToUtf16(value))});
-        component->variables[cell->name] = cell;
+        component->Add(std::move(cell));
     }
     return component;
 }

@@ -391,7 +391,7 @@ void formula_work::Begin()
 void formula_work::Spend(size_t letters)
 {
     if (letters > work->letters_left)
-        throw Parser::AnimationError(nullptr, "the texts are too long");
+        throw Parser::AnimationError({}, "the texts are too long");
     work->letters_left -= letters;
 }
 

@@ -27,7 +27,7 @@ int LevelOf(std::u16string_view op)
 } // namespace
 
 Parser::AnimationError::AnimationError(Context context, std::string msg)
-    : std::runtime_error((context ? *context + ": " : "") + msg), context(std::move(context)),
+    : std::runtime_error((context ? context() + ": " : "") + msg), context(std::move(context)),
       msg(std::move(msg))
 {
 }
@@ -184,7 +184,7 @@ Parser::NodeRef Parser::ParseStatements()
             break;
         statements.push_back(ParseExpression());
     } while (IsOp(u";"));
-    return MakeCall(u";", std::move(statements));
+    return statements.size() == 1 ? statements[0] : MakeCall(u";", std::move(statements));
 }
 
 // Without recursion: brackets within brackets wait in a list.
@@ -320,7 +320,8 @@ Parser::NodeRef Parser::ParseOnce()
 Parser::NodeRef Parser::Parse(Text whole)
 {
     constexpr size_t MOST_LETTERS = 2'000'000; // read again and again, in all
-    source = whole.substr(0, whole.find(u'\0'));
+    source = std::move(whole);
+    source.resize(std::min(source.find(u'\0'), source.size()));
     size_t letters = 0;
     while (true) {
         try {

@@ -18,8 +18,8 @@ class Parser {
 public:
     using Text = std::u16string;
     using TextView = std::u16string_view;
-    // Where a formula stands, as people read it before its errors.
-    using Context = std::shared_ptr<const std::string>;
+    // Says where a formula stands, as people read it before its errors. None: nowhere.
+    using Context = Computed<std::string>;
 
     // How deep a tree may get, and brackets in it. More than people write; and compiling, computing
     // and freeing it, which go down level by level, need less than a megabyte of stack for it.

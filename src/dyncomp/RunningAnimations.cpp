@@ -218,8 +218,15 @@ public:
           report(std::move(report)), start_time(Timed::time())
     {
         for (const auto& cell : play.animated_geometry_cells) {
-            current_animators.push_back(Animator::FindAnimator(cell->component->ggeom));
-            current_animators.back()->StartAnimate();
+            const auto animator = Animator::FindAnimator(cell->component->ggeom);
+            animator->StartAnimate();
+            animators.push_back(animator);
+            const char16_t axis = cell->name.back(); // Z is up there
+            placements.push_back({cell.get(), animator,
+                                  axis == u'x'   ? 0
+                                  : axis == u'z' ? 1
+                                                 : 2,
+                                  cell->name.starts_with(u"rot"), cell->component->lengthunit});
         }
     }
 
@@ -227,40 +234,46 @@ public:
     {
         const double t = Timed::time() - start_time;
         play.activate_time(t);
-        ShowAlerts(ctrl);
-        for (size_t i = 0; i < current_animators.size(); ++i)
-            Place(*current_animators[i], *play.animated_geometry_cells[i]);
+        if (!play.alerts.empty())
+            ShowAlerts(ctrl);
+        for (const Placement& placement : placements)
+            placement.Apply();
         return t < play.end_time;
     }
     void Accept() override
     {
         ++clicked->action_number;
-        Animator::Accept(current_animators);
+        Animator::Accept(animators);
     }
     void Cancel() override
     {
-        for (auto& animator : current_animators)
+        for (auto& animator : animators)
             animator->Cancel();
     }
     bool AlwaysStopAfterTriggerRelease() const override { return false; }
 
 private:
-    static void Place(Animator& animator, const Cell& cell)
-    {
-        const float value = float(cell.value.AsDouble());
-        if (!std::isfinite(value))
-            return;
-        const bool turns = cell.name.starts_with(u"rot");
-        const char16_t axis_name = cell.name.back();
-        const int axis = axis_name == u'x' ? 0 : axis_name == u'z' ? 1 : 2; // Z is up there
-        if (!turns) {
-            animator.UpdatePosition(axis, float(double(value) * cell.component->lengthunit));
-            return;
+    struct Placement { // what one cell sets
+        const Cell* cell;
+        Ref<Animator> animator;
+        int axis; // the engine's
+        bool turns;
+        double unit; // of lengths, in metres
+
+        void Apply() const
+        {
+            const float value = float(cell->value.AsDouble());
+            if (!std::isfinite(value))
+                return;
+            if (!turns) {
+                animator->UpdatePosition(axis, float(double(value) * unit));
+                return;
+            }
+            Vector3 rotation = animator->complex_rotation; // the other two angles stay
+            rotation[axis] = value;
+            animator->UpdateRotation(rotation);
         }
-        Vector3 rotation = animator.complex_rotation; // the other two angles stay
-        rotation[axis] = value;
-        animator.UpdateRotation(rotation);
-    }
+    };
 
     void ShowAlerts(Controller& ctrl) // once
     {
@@ -292,7 +305,8 @@ private:
     AnimationContext::Play play;
     AnimationContext::Report report;
     Timed::Time start_time;
-    std::vector<Ref<Animator>> current_animators; // of the group of each cell
+    std::vector<Placement> placements;
+    std::vector<Ref<Animator>> animators; // of the same groups
 };
 
 } // namespace

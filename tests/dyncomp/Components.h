@@ -25,7 +25,7 @@ inline std::string Compute(const Group& group, std::string_view formula)
 {
     DynComponents components;
     CompilationContext names(components, group);
-    const auto where = std::make_shared<const std::string>("here");
+    const Parser::Context where([] { return std::string("here"); });
     try {
         const auto node = names.Parse(engine::ToUtf16(formula), where);
         return engine::ToUtf8(names.Compile(*node).ComputeString()());
