@@ -227,7 +227,7 @@ void ToolDriver::Use(const Controllers& controllers)
         Toolbox().ToolCancel();
         return;
     }
-    const Ref<ToolBase> tool = s.follow_tb;
+    Ref<ToolBase> tool = s.follow_tb;
     if (!tool)
         s.clicking_stat_event.TurnOff();
     const bool there =
@@ -249,6 +249,7 @@ void ToolDriver::Use(const Controllers& controllers)
             return;
         }
         Accept(*tool, other);
+        tool = s.follow_tb; // it may have handed the press to another tool
     }
     if (s.clicking_status != IDLE && tool) {
         if (tool->WorksWithConnection())
