@@ -44,6 +44,7 @@ void AnimationFinder::DrawOthers()
 {
     SetupVisibility();
     draw_others = true;
+    ComputeCDefsWithAnimation();
 }
 
 void AnimationFinder::DrawGroup(const Controller& ctrl, const Group& ggeom, DrawMode mode,

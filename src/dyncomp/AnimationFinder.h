@@ -56,10 +56,9 @@ public:
     static engine::Vector3 TryMovePointInsideGroupBoundary(engine::Vector3 pt, const Group& ggeom);
 
     // ── Boxes, in this frame ──
-    void DrawOthers(); // of all animated groups
+    void DrawOthers(); // of all animated groups, as soon as they are known
     void DrawGroup(const Controller& ctrl, const Group& ggeom, DrawMode mode,
                    std::optional<engine::Matrix4x4> move_rot_matrix = {});
-    void ComputeCDefsWithAnimation(); // looks for them; AnyAnimationGroupFoundSoFar tells later
     bool AnyAnimationGroupFoundSoFar() const { return any_cdefs_with_animation; }
 
     struct Looks {
@@ -94,6 +93,7 @@ private:
         DrawMode mode = DrawMode::Highlight;
     };
 
+    void ComputeCDefsWithAnimation(); // in the background, once
     Request& RequestOf(const Controller& ctrl);
     void Schedule(const Controller& ctrl, const Search& search);
     void Th_Search(Geometry& geometry, Request& request, const Search& search);

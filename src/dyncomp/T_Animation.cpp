@@ -301,7 +301,6 @@ void T_Animation::ActivateAnimationForEdit(Controller& ctrl, const Group& ggeom,
 bool T_Animation::ShowAnimationGroups()
 {
     Finder().DrawOthers();
-    Finder().ComputeCDefsWithAnimation();
     return Finder().AnyAnimationGroupFoundSoFar();
 }
 

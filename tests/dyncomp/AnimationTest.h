@@ -15,6 +15,7 @@ protected:
     // By its number among the blocks.
     Group Find(int block)
     {
+        auto access = Root().geometry->WaitReadAccess();
         std::vector<Group> open{Root().geometry->topggeom};
         while (!open.empty()) {
             const Group ggeom = open.back();

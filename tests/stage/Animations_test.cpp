@@ -248,6 +248,40 @@ TEST_F(ShownMovement, LeavesTheToolAliveWhenTheDesktopRefuses)
     EXPECT_EQ(Hint(), "point & click to trigger animation; touch to drag");
 }
 
+// ── The teleport tool ──
+
+TEST_F(Animations, ATeleportingHandPlaysThemAndTeleportsOn)
+{
+    Load(peers::MakeBlocks({{.at = {0, 2, 0}, .animation = peers::Animation{0, 0, 1}}}));
+    Take("T_Teleport");
+    PointAt({0.5, 0.8, 2.01});
+    EXPECT_EQ(Hint(), "drag animated component");
+    Trigger(true);
+    for (int i = 1; i <= 10; i++)
+        Tip({0.5 + 0.03 * i, 0.8, 2.01});
+    Frames(60);
+    Trigger(false);
+    ASSERT_EQ(Places().size(), 1u);
+    const double dragged = Places()[0][0];
+    EXPECT_GT(dragged, 0.2);
+
+    // The arc ends on its front, where it is now.
+    Hand({{"position", {0.9, 1.2, 0.7}}, {"rotation", {62, 0, 0}}});
+    Frames(10);
+    Trigger(true);
+    Frames(70);
+    Trigger(false);
+    Frames(10);
+    const double playing = Places()[0][0];
+    EXPECT_GT(playing, dragged + 0.1);
+    EXPECT_EQ(Logged("Simple Animation").size(), 2u);
+    Trigger(true); // ends the play, and throws the arc again
+    Frames(70);
+    Trigger(false);
+    Frames(2);
+    EXPECT_EQ(Logged("Simple Animation").size(), 1u);
+}
+
 // ── Messages ──
 
 TEST_F(Animations, MessagesAndErrorsOfFormulasShowOneAfterTheOther)
