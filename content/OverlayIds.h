@@ -93,6 +93,7 @@ enum OverlayId {
     OV_SCALE_TOOL,
     OV_SCALE_HANDLE,
     OV_SCALE_HANDLE_IN_USE,
+    OV_SCULPT_TOOL,
 
     OV_STAND_HERE = 1400,
     OV_NOT_HERE,

@@ -60,7 +60,7 @@ const Place PLACES[] = {
     {"Copy Along Spline", "copy along a path", Kind::Change, -1, 2,
      "a 12 4 8.5 20 160; f 1.8 3.8 7 3.8 7 9 1.8 9; f 9.4 9.8 14.6 9.8 14.6 15 9.4 15; "
      "f 17 3.8 22.2 3.8 22.2 9 17 9"},
-    {"Smoove", "mould", Kind::Change, 1, 3,
+    {"Smoove", "sculpt", Kind::Change, 1, 3,
      "l 3 6 6.5 6.7 8.7 9.5 10.3 14.5 12 17 13.7 14.5 15.3 9.5 17.5 6.7 21 6"},
     {"Section Plane", "section plane", Kind::Measure, -2, 0,
      "f 2.5 5 15.5 5 21.5 12 8.5 12; l 12 12 12 16; f 12 21.5 8 15.5 16 15.5"},

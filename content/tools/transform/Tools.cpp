@@ -10,6 +10,7 @@
 #include "tools/transform/T_MoveFreehand.h"
 #include "tools/transform/T_Rotate.h"
 #include "tools/transform/T_Scale.h"
+#include "tools/transform/T_Smoove.h"
 
 using namespace engine;
 
@@ -100,6 +101,17 @@ void AddScaleHandle(SceneObject& root, const char* material, float size)
     cube->transform->SetLocalScale(Vector3(size));
 }
 
+// A ball on its way out of the surface.
+void AddPull(SceneObject& root)
+{
+    constexpr float SIZE = 0.012f;
+    auto ball = SceneObject::Create("Ball", root.transform);
+    ball->Add<MeshHolder>()->mesh = Resource<Mesh>("Sphere");
+    ball->Add<MeshRenderer>()->materials = {Resource<Material>("Pointers/Orange")};
+    ball->transform->SetLocalScale(Vector3(SIZE));
+    arrows::AddStraight(root, "Pointers/Orange", Vector3(0), {0, 0.028f, 0});
+}
+
 // ── Axes: red, blue and upright, green, in the colours of the model's own ──
 
 constexpr std::array AXIS_MATERIALS{"Transform/Red axis", "Transform/Blue axis",
@@ -162,6 +174,7 @@ POINTER("Tools/Scale Pointer", OV_SCALE_TOOL, AddGrowth(root))
 POINTER("Transform/Scale handle", OV_SCALE_HANDLE, AddScaleHandle(root, "Pointers/Steel", 0.6f))
 POINTER("Transform/Scale handle in use", OV_SCALE_HANDLE_IN_USE,
         AddScaleHandle(root, "Pointers/Orange", 1.1f))
+POINTER("Tools/Sculpt Pointer", OV_SCULPT_TOOL, AddPull(root))
 POINTER("Tools/Axes Pointer", OV_AXES_TOOL, AddAxes(root))
 POINTER("Tools/Red Axis", OV_AXES_HANDLE, AddHandle(root, AXIS_MATERIALS[0]))
 POINTER("Tools/Green Axis", OV_AXES_HANDLE + 1, AddHandle(root, AXIS_MATERIALS[2]))
@@ -229,6 +242,18 @@ static const bool SCALE = AddTool("Scale", [](GrayTool& icon) {
     tool->scaleLineMat = Resource<Material>("Pointers/Orange");
     tool->lineToSnappedMat = tool->tempEdgeMat = Resource<Material>("Transform/Outlines");
     tool->groupsMoveMeshPrefab = Resource<MeshHolder>("Transform/Moved groups");
+});
+
+ENGINE_MATERIAL("Transform/Sculpt dots", "SculptPoints", [](Material&) {})
+ENGINE_MATERIAL("Transform/Sculpted", "OverlayLine", [](Material& m) {
+    m.Set("_Color", Color{0.85f, 0.3f, 0.05f, 1});
+})
+static const bool SCULPT = AddTool("Smoove", [](GrayTool& icon) {
+    icon.toolPrefab = Resource<O_Pointer>("Tools/Sculpt Pointer");
+    auto tool = icon.object->Add<T_Smoove>();
+    tool->smoovePercentMat = Resource<Material>("Transform/Sculpt dots");
+    tool->blackMat = Resource<Material>("Transform/Outlines");
+    tool->moveMat = Resource<Material>("Transform/Sculpted");
 });
 
 static const bool AXES = AddTool("Axes", [](GrayTool& icon) {

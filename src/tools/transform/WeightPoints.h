@@ -1,0 +1,20 @@
+#pragma once
+// Dots in the room that show how strongly each corner of a sculpted surface follows the hand. The
+// material's shader finds them as "MPoints", a buffer of places and weights, and draws six corners
+// (two triangles) for each. Main thread.
+
+#include "engine/gpu/Shader.h"
+
+class WeightPoints {
+public:
+    struct Point {
+        engine::Vector3 place; // in the world
+        float weight;          // between 0 and 1
+    };
+    // In this frame; the farthest first, as the head sees them.
+    void Draw(std::vector<Point> points, engine::Ref<engine::Material> material);
+
+private:
+    engine::Owned<engine::GpuBuffer> buffer; // made anew only to grow
+    engine::Properties block;
+};
