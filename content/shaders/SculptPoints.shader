@@ -21,7 +21,7 @@ void main()
     at = at * 2.0 - 1.0;
     weight = point.w;
     vec4 center = e_view_projection * vec4(point.xyz, 1.0);
-    float radius = 0.008; // of the target's height
+    float radius = 0.011; // of the target's height
     center.xy += at * radius * center.w * vec2(e_target_size.y / e_target_size.x, 1.0);
     gl_Position = nearer(center, 0.02);
 }
