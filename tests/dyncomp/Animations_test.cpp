@@ -167,19 +167,25 @@ TEST_F(AnimationTest, AHandThatIsLostTakesNothingAlong)
     EXPECT_NEAR(Animator::FindAnimator(group)->GetCurrentPosition().x, 0, 1e-4);
 }
 
-// Whichever way it is mirrored, what the hand holds follows it.
-TEST_F(AnimationTest, TurningGroupsFollowTheHand)
+TEST_F(AnimationTest, TurningGroupsFollowTheHandMirroredOrNot)
 {
     Load(peers::MakeBlocks({{.at = {0, 0, 1}, .animation = peers::Animation{5, 0, 0}}}));
-    auto animator = Animator::FindAnimator(Find(0));
-    auto turned = SimpleAnimation(animator, false);
     const Vector3 handle(0.9f, 1.5f, 0.1f);
     const Quaternion turn = Euler({0, 30, 0});
-    MoveTo(Vector3d(handle));
-    Frames(1);
-    turned->HandleDrag(Hand());
-    MoveTo(Vector3d(turn * handle));
-    Frames(1);
-    turned->HandleDrag(Hand());
-    EXPECT_LT(AngleDegrees(animator->transform->LocalRotation(), turn), 0.5f);
+    for (double side : {1, -1}) {
+        const Group group = Find(0);
+        group->gdef->original_matrix.m00 = side;
+        group->UpdateMatrix();
+        const auto animator = Animator::FindAnimator(group);
+        const auto drag = SimpleAnimation(animator, false);
+        for (const Vector3& hand : {handle, turn * handle}) {
+            MoveTo(Vector3d(hand));
+            Frames(1);
+            drag->HandleDrag(Hand());
+        }
+        const Vector3 held = Vector3(animator->GetPositionTweak().value() * Vector4(handle, 1));
+        EXPECT_LT(glm::distance(held, turn * handle), 0.01f) << side;
+        Animator::DeactivateAll();
+        SettledFrames(1);
+    }
 }
