@@ -72,6 +72,32 @@ int CurrentFraction() // of the five; -1: another one
     return -1;
 }
 
+struct Taken {
+    FaceEdgeList start, kept_whole; // as SculptSearch has them
+    std::vector<SymEdge> center;
+};
+Taken TakeSelection()
+{
+    Taken taken;
+    for (const Picks::Pick& pick : Selection::Current().currently_selected) {
+        for (const SymEdge& edge : pick->EnumEdges())
+            taken.center.push_back(edge);
+        if (const auto* on_face = dynamic_cast<const Picks::SelectOnFace*>(pick.get())) {
+            if (on_face->face) {
+                taken.start.push_back(on_face->face);
+                taken.kept_whole.push_back(on_face->face);
+            }
+        } else if (const auto at_edge = pick->GetFaceEdgeDefinitions()) {
+            for (const auto& one : *at_edge) {
+                taken.start.push_back(one);
+                if (one->IfEdge())
+                    taken.kept_whole.push_back(one);
+            }
+        }
+    }
+    return taken;
+}
+
 // The axis, as long as the turn is wide, in degrees.
 Vector3d TurnVector(Quaternion turn)
 {
@@ -177,24 +203,15 @@ bool T_Smoove::HandleHover(Controller& ctrl)
 bool T_Smoove::StartSculpting(Controller& ctrl, const Pick& closest, bool selected)
 {
     const Vector3d source = closest->GetPoint();
-    FaceEdgeList start, kept_whole;
-    std::vector<SymEdge> center;
-    for (const Pick& pick : Selection::Current().SelectionOrSingle(closest)) {
-        if (const auto definitions = pick->GetFaceEdgeDefinitions())
-            for (const auto& one : *definitions) {
-                start.push_back(one);
-                if (selected &&
-                    (one->IfEdge() || dynamic_cast<const Selection::SelectOnFace*>(pick.get())))
-                    kept_whole.push_back(one);
-            }
-        if (selected)
-            for (const SymEdge& edge : pick->EnumEdges())
-                center.push_back(edge);
+    Taken taken;
+    if (selected) {
+        taken = TakeSelection();
+    } else {
+        taken.start = closest->GetFaceEdgeDefinitions().value_or(FaceEdgeList());
+        taken.center = {{source, source}};
     }
-    if (start.empty())
+    if (taken.start.empty())
         return false;
-    if (!selected)
-        center.push_back({source, source});
     auto guide = std::make_shared<InputPoint>();
     const Subspace where = closest->GetSubspace();
     if (const auto* plane = dynamic_cast<const AffineSpace::Plane*>(where.get());
@@ -209,9 +226,9 @@ bool T_Smoove::StartSculpting(Controller& ctrl, const Pick& closest, bool select
                 .moves_selection = selected,
                 .guide = std::move(guide),
                 .ignore_snaps = IgnoreSnaps::AtPoint(source),
-                .center = std::make_shared<const CenterEdges>(std::move(center)),
+                .center = std::make_shared<const CenterEdges>(std::move(taken.center)),
                 .search = Search(std::make_shared<SculptSearch>(
-                    Selection::geometry(), std::move(start), std::move(kept_whole)))});
+                    Selection::geometry(), std::move(taken.start), std::move(taken.kept_whole)))});
     return true;
 }
 
