@@ -281,7 +281,7 @@ private:
         std::string text;
         for (const auto& alert : alerts) {
             try {
-                const std::string one = RichText(ToUtf8(alert()));
+                const std::string one = RichText(ShortenedForBox(ToUtf8(alert())));
                 text += (text.empty() ? "" : "\n\n") + one;
             } catch (const Parser::AnimationError& error) {
                 report(error.what());
@@ -289,6 +289,7 @@ private:
         }
         if (text.empty())
             return;
+        text = ShortenedForBox(text); // there may be many
         std::string title = "Dynamic Component";
         if (alerts.size() > 1)
             title += " (" + NumberText(alerts.size()) + " alerts)";
@@ -310,6 +311,17 @@ private:
 };
 
 } // namespace
+
+std::string ShortenedForBox(const std::string& text)
+{
+    constexpr size_t LONGEST = 6000; // bytes; a box shows some 1,500 letters
+    if (text.size() <= LONGEST)
+        return text;
+    size_t end = LONGEST;
+    while ((text[end] & 0xC0) == 0x80) // not within a letter
+        --end;
+    return text.substr(0, end) + "…";
+}
 
 std::unique_ptr<IAnimationParams> SimpleAnimation(Ref<Animator> animator, bool at_distance)
 {

@@ -22,3 +22,5 @@ std::unique_ptr<IAnimationParams> SimpleAnimation(engine::Ref<Animator> animator
 std::unique_ptr<IAnimationParams> ComplexAnimation(engine::Ref<Animator> clicked,
                                                    AnimationContext& context,
                                                    AnimationContext::Report report);
+// For a message box: its beginning. More than fits would stop the picture while it is laid out.
+std::string ShortenedForBox(const std::string& text);

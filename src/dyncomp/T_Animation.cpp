@@ -264,7 +264,7 @@ void T_Animation::ReportError(const std::string& message, Ref<Controller> ctrl)
 {
     if (anim_error)
         return;
-    anim_error = message;
+    anim_error = ShortenedForBox(message);
     SceneLoader::StartCustomCoroutine(ShowErrorAtEnd(this, ctrl));
 }
 

@@ -304,6 +304,20 @@ TEST_F(Animations, MessagesAndErrorsOfFormulasShowOneAfterTheOther)
     EXPECT_TRUE(FindText("no attribute 'nosuch'"));
 }
 
+TEST_F(Animations, AnEndlessMessageIsCutShort)
+{
+    Begin({{.at = {0, 2, 1}, .attrs = {"onclick", R"(alert("begin "&rept("word ",1e6)))"}}});
+    ClickWithLaser();
+    PlayToTheEnd();
+    size_t length = 0;
+    InTree(R"({"do":"tree"})", [&](const JsonValue& object) {
+        if (const auto text = TextOf(object); text && text->starts_with("begin word"))
+            length = text->size();
+    });
+    EXPECT_GT(length, 1000u);
+    EXPECT_LT(length, 10000u);
+}
+
 // ── Shadows ──
 
 TEST_F(Animations, ShadowsGoAlong)
