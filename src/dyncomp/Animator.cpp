@@ -313,7 +313,10 @@ bool Animator::DeactivateAll()
         if (one)
             if (auto geometry = one->anim_ggeom->geometry.lock())
                 geometry->bkgnd_thread->RCancelAnimations(one->hs_anim);
-    Destroy(then.objects.begin()->second); // the model's, with all others below it
+    const Ref<Transform> root = TheModel().transform;
+    for (auto& [ggeom, object] : then.objects)
+        if (object && object->transform->Parent() == root) // the others lie below
+            Destroy(object);
     const uint64_t flush = then.flush;
     then = {};
     then.flush = flush;
