@@ -30,6 +30,7 @@ public:
         bool divided = false; // others have taken its place
     };
     const std::vector<Part>& Parts() const { return parts; } // in order of making
+    size_t CountPlaces() const { return places.size(); }
     const Vector3d& Place(int number) const { return places[size_t(number)]; }
 
 private:

@@ -68,7 +68,12 @@ public:
         if (!Grow())
             return std::nullopt;
         for (const auto& one : kept_whole) {
-            one->ForEachEdge([&](const SymEdge& edge) { AddEdge(edge.v1, edge.v2, true); }, false);
+            one->ForEachEdge(
+                [&](const SymEdge& edge) {
+                    const int from = Vertex(edge.v1);
+                    AddEdge(from, Vertex(edge.v2), true);
+                },
+                false);
             known.erase(one.get());
         }
         for (const auto& one : reached) {
@@ -82,10 +87,7 @@ public:
                 AddFace(*one->IfFace());
         }
         division.Divide();
-        for (const auto& part : division.Parts())
-            for (size_t i = 0; i < 3; ++i)
-                AddEdge(division.Place(part.corners[i]), division.Place(part.corners[(i + 1) % 3]),
-                        !part.divided);
+        AddTriangles();
         return std::move(surface);
     }
 
@@ -212,19 +214,47 @@ private:
             AddDivided(a, middle);
             AddDivided(middle, b);
         } else {
-            AddEdge(a, b, true);
+            const int from = Vertex(a);
+            AddEdge(from, Vertex(b), true);
         }
     }
-    void AddEdge(const Vector3d& a, const Vector3d& b, bool is_final)
+    void AddTriangles()
     {
-        const int from = Vertex(a), to = Vertex(b);
+        constexpr int NONE = -1;
+        std::vector<int> vertices(division.CountPlaces(), NONE); // of the places
+        auto vertex = [&](int place) {
+            int& number = vertices[size_t(place)];
+            return number == NONE ? number = Vertex(division.Place(place)) : number;
+        };
+        for (const auto& part : division.Parts())
+            for (size_t i = 0; i < 3; ++i) {
+                const int from = vertex(part.corners[i]);
+                AddEdge(from, vertex(part.corners[(i + 1) % 3]), !part.divided);
+            }
+    }
+    void AddEdge(int from, int to, bool is_final)
+    {
+        if (from == to)
+            return;
+        int& last = last_edge[size_t(std::max(from, to))];
+        for (int i = last; i != NO_EDGE; i = edge_before[size_t(i)]) {
+            SculptedSurface::Edge& edge = surface.edges[size_t(i)];
+            if ((edge.from == from && edge.to == to) || (edge.from == to && edge.to == from)) {
+                edge.is_final |= is_final;
+                return;
+            }
+        }
+        edge_before.push_back(last);
+        last = int(surface.edges.size());
         surface.edges.push_back({from, to, is_final});
     }
     int Vertex(const Vector3d& place)
     {
         const auto [entry, is_new] = numbers.try_emplace(place, int(surface.vertices.size()));
-        if (is_new)
+        if (is_new) {
             surface.vertices.push_back({p.center->Distance(Vector3(place), p.radius), place});
+            last_edge.push_back(NO_EDGE);
+        }
         return entry->second;
     }
 
@@ -240,6 +270,9 @@ private:
     FaceDivision division;
     SculptedSurface surface;
     std::unordered_map<Vector3d, int> numbers; // of its vertices
+    // For each vertex a chain of the edges between it and earlier ones.
+    static constexpr int NO_EDGE = -1;
+    std::vector<int> last_edge, edge_before;
 };
 
 SculptSearch::SculptSearch(std::shared_ptr<Geometry> geometry, FaceEdgeList start,

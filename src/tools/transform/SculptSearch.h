@@ -24,7 +24,7 @@ struct SculptedSurface {
         bool is_final; // false: what it bounded has been divided
     };
     std::vector<Vertex> vertices; // each place once
-    std::vector<Edge> edges;      // some of them several times
+    std::vector<Edge> edges;      // each pair once, in the direction in which it was found first
 };
 
 struct SculptParameters { // of one frame

@@ -1,7 +1,5 @@
 #include "tools/transform/T_Smoove.h"
 
-#include <unordered_map>
-
 #include "core/MessageBox.h"
 #include "core/Offered.h"
 #include "engine/frame/Frame.h"
@@ -236,7 +234,7 @@ bool T_Smoove::StartSculpting(Controller& ctrl, const Pick& closest, bool select
 
 void T_Smoove::HandleDrag(Controller& follow_ctrl, Ref<Controller> other_ctrl)
 {
-    grip->shown.reset();
+    grip->shown.surface = nullptr;
     const auto pull = FindPull(follow_ctrl, other_ctrl);
     TakeTypedRadius();
     ChangeRadius(follow_ctrl);
@@ -359,19 +357,25 @@ void T_Smoove::SearchAgain(const Pull& pull)
 
 void T_Smoove::ShowSurface(const Pull& pull)
 {
-    Shown shown{.surface = grip->search.Job()->Found(), .pull = pull};
-    if (shown.surface->vertices.empty())
+    Shown& shown = grip->shown; // a frame makes no new lists, since they may be long
+    const auto surface = grip->search.Job()->Found();
+    if (surface->vertices.empty())
         return; // the first search still runs
-    const Transform& root = *model().transform;
-    std::vector<WeightPoints::Point> points;
-    for (const auto& vertex : shown.surface->vertices) {
+    const Matrix4x4 to_world = model().transform->LocalToWorld();
+    auto& points = grip->points;
+    points.clear();
+    shown.weights.clear();
+    shown.placed.clear();
+    for (const auto& vertex : surface->vertices) {
         const float weight = Weight(vertex.distance, radius.Current());
+        const Vector3d placed =
+            weight == 0 ? vertex.place : pull.Displaced(vertex.place, double(weight));
         shown.weights.push_back(weight);
+        shown.placed.push_back(placed);
         if (weight > 0 && weight < 1)
-            points.push_back(
-                {root.PointToWorld(Vector3(pull.Displaced(vertex.place, double(weight)))), weight});
+            points.push_back({Vector3(to_world * Vector4(Vector3(placed), 1)), weight});
     }
-    grip->shown = std::move(shown);
+    shown.surface = surface;
     const auto& assets = SelectionAssets::Current();
     const Color color = GetMaterialColor(moveMat);
     const Color darker{color.r * DARKER, color.g * DARKER, color.b * DARKER,
@@ -381,24 +385,17 @@ void T_Smoove::ShowSurface(const Pull& pull)
     auto moved = OverlayInstanced(assets.instancedThickEdgesPrefab,
                                   SelectionAssets::GetSelectedEdgeMaterial(color));
     DrawEdges(*bent, *moved);
-    grip->points.Draw(std::move(points), smoovePercentMat);
-}
-
-Vector3d T_Smoove::Shown::PlaceOf(int vertex) const
-{
-    const Vector3d& place = surface->vertices[size_t(vertex)].place;
-    const float weight = weights[size_t(vertex)];
-    return weight == 0 ? place : pull.Displaced(place, double(weight));
+    grip->dots.Draw(points, smoovePercentMat);
 }
 
 void T_Smoove::DrawEdges(O_InstancedEdgesBase& bent, O_InstancedEdgesBase& moved) const
 {
-    const Shown& shown = *grip->shown;
+    const Shown& shown = grip->shown;
     for (const auto& edge : shown.surface->edges) {
         const float from = shown.weights[size_t(edge.from)], to = shown.weights[size_t(edge.to)];
         if (edge.is_final && (from != 0 || to != 0))
             (from == 1 && to == 1 ? moved : bent)
-                .Add(shown.PlaceOf(edge.from), shown.PlaceOf(edge.to));
+                .Add(shown.placed[size_t(edge.from)], shown.placed[size_t(edge.to)]);
     }
 }
 
@@ -434,15 +431,15 @@ void T_Smoove::DrawCircle(const Pull& pull) const
 void T_Smoove::HandleAccept()
 {
     constexpr int FIRST_THAT_SCULPTS = 260001; // of the extension's versions
-    if (!grip->shown || grip->shown->surface->edges.empty() ||
+    if (!grip->shown.surface || grip->shown.surface->edges.empty() ||
         !SceneLoader::Get<NetworkConn>()->CheckRubyVersion(FIRST_THAT_SCULPTS, "26.0.1"))
         return;
-    const Shown& shown = *grip->shown;
+    const Shown& shown = grip->shown;
     const NativeTransform nat = ExecuteOp::GetNativeGroupTransform();
     std::vector<Vector3d> places;
-    for (size_t i = 0; i < shown.surface->vertices.size(); ++i) {
+    for (size_t i = 0; i < shown.placed.size(); ++i) {
         places.push_back(shown.surface->vertices[i].place);
-        places.push_back(shown.PlaceOf(int(i)));
+        places.push_back(shown.placed[i]);
     }
     auto sculpt = NewRecord<KSculpt>();
     sculpt->vv = nat.Point3a(places);
@@ -453,34 +450,23 @@ void T_Smoove::HandleAccept()
                                  ExecuteOp::BlinkSelected::Blink);
 }
 
-// Each once. What is new and belongs to the surface in the end may become smooth.
+// What is new and belongs to the surface in the end may become smooth.
 std::vector<int> T_Smoove::EdgesToSend() const
 {
-    const SculptedSurface& surface = *grip->shown->surface;
-    std::vector<SculptedSurface::Edge> edges;
-    std::unordered_map<uint64_t, size_t> known;
-    for (const auto& edge : surface.edges) {
-        const auto [low, high] = std::minmax(edge.from, edge.to);
-        const auto [entry, is_new] =
-            known.try_emplace(uint64_t(low) << 32 | uint64_t(high), edges.size());
-        if (is_new)
-            edges.push_back(edge);
-        else
-            edges[entry->second].is_final |= edge.is_final;
-    }
+    const SculptedSurface& surface = *grip->shown.surface;
     std::vector<int> sent;
-    for (const auto& edge : edges)
+    for (const auto& edge : surface.edges)
         sent.insert(sent.end(), {edge.from, edge.to});
     const auto geometry = Selection::geometry();
     if (!GetSmoothMode() || !geometry)
         return sent;
     auto access = geometry->WaitBVHAccess();
     const auto group = access->read_access.CurrentGroup();
-    for (size_t i = 0; i < edges.size(); ++i)
-        if (edges[i].is_final && !LiesOnAnEdge(*access, *group,
-                                               {surface.vertices[size_t(edges[i].from)].place,
-                                                surface.vertices[size_t(edges[i].to)].place}))
-            sent[2 * i + 1] = ~edges[i].to;
+    auto place = [&](int vertex) { return surface.vertices[size_t(vertex)].place; };
+    for (size_t i = 0; i < surface.edges.size(); ++i)
+        if (const auto& edge = surface.edges[i];
+            edge.is_final && !LiesOnAnEdge(*access, *group, {place(edge.from), place(edge.to)}))
+            sent[2 * i + 1] = ~edge.to;
     return sent;
 }
 

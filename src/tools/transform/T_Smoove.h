@@ -46,12 +46,10 @@ private:
         // How strongly it follows, from 0 to 1.
         Vector3d Displaced(const Vector3d& place, double weight) const;
     };
-    struct Shown { // what people saw last, and so what is sent
-        std::shared_ptr<const SculptedSurface> surface;
-        std::vector<float> weights; // of its vertices
-        Pull pull;
-
-        Vector3d PlaceOf(int vertex) const;
+    struct Shown {                                      // what people saw last, and so what is sent
+        std::shared_ptr<const SculptedSurface> surface; // none: nothing yet
+        std::vector<float> weights;                     // of its vertices
+        std::vector<Vector3d> placed;                   // where they go
     };
     class Search { // ends with the drag
     public:
@@ -76,8 +74,9 @@ private:
         IgnoreSnapsRef ignore_snaps;
         std::shared_ptr<const CenterEdges> center;
         Search search;
-        std::optional<Shown> shown = {};
-        WeightPoints points = {};
+        Shown shown = {};
+        std::vector<WeightPoints::Point> points = {}; // of this frame
+        WeightPoints dots = {};
     };
 
     bool StartSculpting(Controller& ctrl, const Pick& closest, bool selected);

@@ -3,6 +3,8 @@
 // material's shader finds them as "MPoints", a buffer of places and weights, and draws six corners
 // (two triangles) for each. Main thread.
 
+#include <span>
+
 #include "engine/gpu/Shader.h"
 
 class WeightPoints {
@@ -11,10 +13,12 @@ public:
         engine::Vector3 place; // in the world
         float weight;          // between 0 and 1
     };
-    // In this frame; the farthest first, as the head sees them.
-    void Draw(std::vector<Point> points, engine::Ref<engine::Material> material);
+    void Draw(std::span<const Point> points, engine::Ref<engine::Material> material);
 
 private:
+    std::vector<std::pair<float, uint32_t>>
+        order; // depth negated, number; kept from frame to frame
+    std::vector<Point> sorted;
     engine::Owned<engine::GpuBuffer> buffer; // made anew only to grow
     engine::Properties block;
 };
