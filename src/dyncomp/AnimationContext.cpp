@@ -100,11 +100,11 @@ public:
                 ReadFormulasInside(around);
             }
             ReadFormulasInside(ggeom);
-            const auto& dependents = cell_rev_dependencies[cell];
+            const auto& dependents = cell_rev_dependencies[cell.get()];
             open.insert(open.end(), dependents.begin(), dependents.end());
         }
         for (const CellRef& cell : moved)
-            cell_node.erase(cell); // it moves, whatever its formula says
+            formulas.erase(cell.get()); // it moves, whatever its formula says
         return reached;
     }
 
@@ -112,18 +112,19 @@ public:
     void AppendFormulas(const CellRef& cell, std::vector<Recomputed>& recompute)
     {
         struct Waiting {
-            Formula formula;
+            CellRef cell;
+            Parser::NodeRef node;
             std::vector<CellRef> before; // the next one is the last
         };
         std::vector<Waiting> open;
         auto enter = [&](const CellRef& next) {
-            if (auto entry = cell_node.extract(next)) {
-                Waiting waiting{std::move(entry.mapped()), {}};
-                waiting.before = waiting.formula.context->Dependencies(*waiting.formula.node);
-                std::reverse(waiting.before.begin(), waiting.before.end());
-                waiting.formula.cell = next;
-                open.push_back(std::move(waiting));
-            }
+            const auto entry = formulas.extract(next.get());
+            if (!entry)
+                return;
+            auto node = Parse(next, *entry.mapped());
+            auto before = ContextOf(next->component->ggeom).Dependencies(*node);
+            std::reverse(before.begin(), before.end());
+            open.push_back({next, std::move(node), std::move(before)});
         };
         enter(cell);
         while (!open.empty()) {
@@ -134,23 +135,26 @@ public:
                 enter(next);
                 continue;
             }
-            const Formula& done = open.back().formula;
-            recompute.push_back({done.cell, CompileFormula(done), done.node->context});
+            const Waiting& done = open.back();
+            recompute.push_back({done.cell, Compile(done.cell, *done.node), done.node->context});
             open.pop_back();
         }
     }
 
 private:
-    struct Formula {
-        Parser::NodeRef node;
-        CompilationContext* context = nullptr;
-        CellRef cell = nullptr;
-    };
-
-    static ComputedDouble CompileFormula(const Formula& formula)
+    Parser::NodeRef Parse(const CellRef& cell, const std::string& source)
+    {
+        const Group& ggeom = cell->component->ggeom;
+        return ContextOf(ggeom).Parse(
+            ToUtf16(source), [cell, text = &source, owner = ggeom->gdef->dyn_comp_attrs] {
+                return "component '" + ToUtf8(cell->component->name) + "' in '" +
+                       ToUtf8(cell->name) + "' formula '" + *text + "'";
+            });
+    }
+    ComputedDouble Compile(const CellRef& cell, const Parser::Node& node)
     {
         try {
-            return formula.context->Compile(*formula.node).ComputeDouble();
+            return ContextOf(cell->component->ggeom).Compile(node).ComputeDouble();
         } catch (const Parser::AnimationError& error) { // of a value that is needed at once
             return error.Lazy().fn_double;
         }
@@ -179,24 +183,19 @@ private:
                 ToUtf16(std::string_view(key).substr(1, key.size() - 1 - END.size())));
             if (of == component->variables.end())
                 continue;
+            // There may be very many, of which few matter: their trees aren't kept.
             const CellRef& cell = of->second;
-            CompilationContext& context = ContextOf(ggeom);
-            auto node = context.Parse(
-                ToUtf16(source), [cell, text = &source, owner = ggeom->gdef->dyn_comp_attrs] {
-                    return "component '" + ToUtf8(cell->component->name) + "' in '" +
-                           ToUtf8(cell->name) + "' formula '" + *text + "'";
-                });
-            for (const CellRef& named : context.Dependencies(*node))
-                cell_rev_dependencies[named].push_back(cell);
-            cell_node[cell] = {std::move(node), &context};
+            for (const CellRef& named : ContextOf(ggeom).Dependencies(*Parse(cell, source)))
+                cell_rev_dependencies[named.get()].push_back(cell);
+            formulas[cell.get()] = &source;
         }
     }
 
-    DynComponents& components;
+    DynComponents& components; // these keep all cells
     std::unordered_map<Group, std::unique_ptr<CompilationContext>> contexts;
     std::unordered_set<Group> read, read_inside;
-    std::unordered_map<CellRef, std::vector<CellRef>> cell_rev_dependencies;
-    std::unordered_map<CellRef, Formula> cell_node;
+    std::unordered_map<const Cell*, std::vector<CellRef>> cell_rev_dependencies;
+    std::unordered_map<const Cell*, const std::string*> formulas; // as the desktop has them
 };
 
 } // namespace

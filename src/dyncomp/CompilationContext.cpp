@@ -98,6 +98,8 @@ const DynComponents::Component& DynComponents::Of(const Group& ggeom)
 
 const DynComponents::Children& DynComponents::ChildrenOf(const Group& ggeom)
 {
+    if (ggeom->children.empty())
+        return none; // as in most
     const auto [known, is_new] = children.try_emplace(ggeom);
     if (is_new)
         for (const auto& child : ggeom->children)

@@ -38,6 +38,7 @@ public:
 private:
     std::unordered_map<Group, Component> dyn_comps;
     std::unordered_map<Group, Children> children;
+    Children none;
 };
 
 class CompilationContext : public Parser::IResolver, private Parser::ComponentNames {
