@@ -1,45 +1,18 @@
-// What holds for each drawing tool.
+#include <future>
 
-#include "tools/drawing/DrawingTest.h"
-#include "tools/drawing/T_Box.h"
-#include "tools/drawing/T_Circle.h"
-#include "tools/drawing/T_CopyAlongSpline.h"
-#include "tools/drawing/T_Drape.h"
-#include "tools/drawing/T_Eraser.h"
-#include "tools/drawing/T_Extrude.h"
-#include "tools/drawing/T_FreeHand.h"
-#include "tools/drawing/T_Offset.h"
-#include "tools/drawing/T_Pencil.h"
-#include "tools/drawing/T_PencilArc.h"
-#include "tools/drawing/T_PushPull.h"
-#include "tools/drawing/T_Rectangle.h"
-#include "tools/framework/TextOnController.h"
+#include "tools/drawing/EachTool.h"
 
 using namespace engine;
 
-namespace {
+TYPED_TEST_SUITE(EachTool, DrawingTools);
 
-template <class Tool>
-class AllTools : public DrawingTest<Tool> {
-protected:
-    void SetUp() override
-    {
-        DrawingTest<Tool>::SetUp();
-        Instantiate(Resource<TextOnController>("TextOnController"));
-    }
-};
-using Tools = testing::Types<T_Pencil, T_PushPull, T_Rectangle, T_Circle, T_PencilArc, T_Offset,
-                             T_FreeHand, T_Eraser, T_Box, T_Extrude, T_Drape>;
-TYPED_TEST_SUITE(AllTools, Tools);
-
-} // namespace
-
-TYPED_TEST(AllTools, ADragCreatesNoObjectAndKeepsNoOldModel)
+TYPED_TEST(EachTool, CreatesNoObjectInADragAndKeepsNoOldModel)
 {
     this->Load(peers::MakeBox());
     const std::weak_ptr<Geometry> old = this->Root().geometry;
     for (bool again : {false, true}) {
-        this->Hold({0.3, 1.004, 0.052});
+        this->ChooseSomething({0, 1, 0});
+        this->Hold({0.3, 1.004, 0.052}, 5);
         this->Trigger(true);
         this->SettledFrames(2);
         ASSERT_TRUE(this->InUse());
@@ -53,4 +26,34 @@ TYPED_TEST(AllTools, ADragCreatesNoObjectAndKeepsNoOldModel)
     }
     this->Load(peers::MakeSquare());
     EXPECT_TRUE(this->FramesUntil([&] { return old.expired(); }));
+}
+
+// Who waited for the model would wait for ever.
+TYPED_TEST(EachTool, HoversAndDragsWhileTheModelIsBusy)
+{
+    this->Load(peers::MakeBox());
+    this->ChooseSomething({0, 1, 0});
+    this->Hold({0.3, 1.004, 0.052}, 5);
+    for (bool drags : {false, true}) {
+        if (drags)
+            this->Trigger(true);
+        this->SettledFrames(2);
+        ASSERT_EQ(this->InUse(), drags);
+        this->Hold({0.35, 1.004, 0.1}, 5);
+        std::promise<void> taken, free;
+        std::thread writer([&] {
+            std::unique_lock hold(this->Root().geometry->updates_rwlock);
+            taken.set_value();
+            free.get_future().wait();
+        });
+        taken.get_future().wait();
+        for (int i = 0; i < 10; ++i) {
+            this->MoveTo({0.35, 1.004, 0.1 + 0.01 * i});
+            this->Frames(1);
+        }
+        free.set_value();
+        writer.join();
+        this->SettledFrames(2);
+    }
+    this->tool->Cancel();
 }

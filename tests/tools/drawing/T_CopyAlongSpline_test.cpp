@@ -79,3 +79,15 @@ TEST_F(CopyAlongTest, ATubeRunsAlongTheSelectedEdges)
                     corner < 2 ? 1e-6 : 0.1 * L);
     EXPECT_EQ(selection().currently_selected.Count(), 2);
 }
+
+TEST_F(CopyAlongTest, AfterAnUpdateNoEdgeIsOfferedThatIsGone)
+{
+    Load(CubeAnd(CORNER));
+    HoldUntil({-0.5, 0, -1.003}, "select 2 edges");
+    const auto geometry = Root().geometry;
+    auto edges = [&] { return geometry->WaitReadAccess()->CurrentCDef()->FacesEdges().size(); };
+    const size_t before = edges();
+    peer.SendModel(CubeAnd({CORNER[0]}), {}, {}, true);
+    ASSERT_TRUE(FramesUntil([&] { return edges() != before && Hub().model_is_updating == false; }));
+    HoldUntil({-0.5, 0, -1.003}, "select edge");
+}

@@ -2,6 +2,7 @@
 
 #include "core/Offered.h"
 #include "tools/drawing/DrawingTest.h"
+#include "tools/snapping/FakeSectionPlane.h"
 
 using namespace engine;
 using peers::Json;
@@ -19,6 +20,15 @@ protected:
                 commands += std::to_string(record["id"].get<int>()) + " ";
         }
         return commands;
+    }
+    bool Choose(const std::string& menu_line) // false: it is greyed
+    {
+        for (const PopupMenuItem& item : tool->ToolMenuCommands(Hand()))
+            if (item.text == menu_line && item.on_click) {
+                item.on_click(0);
+                return true;
+            }
+        return false;
     }
 };
 
@@ -115,4 +125,51 @@ TEST_F(EraserTest, StrokesAreRubbedOutAndLabelsGoAtOnce)
     SettledFrames(2);
     EXPECT_EQ(notes.done, "label gone");
     EXPECT_FALSE(InUse());
+}
+
+TEST_F(EraserTest, TheMenuCutsPastesAndHidesWhatIsSelected)
+{
+    Load(peers::MakeBox());
+    for (const char* line : {"cut", "paste in place", "hide selection"})
+        EXPECT_FALSE(Choose(line)) << line; // nothing is selected, nothing was cut
+    auto select = [&] { selection().AddToSelection({0, 0, 0}, {1, 0, 0}); };
+    select();
+    EXPECT_TRUE(Choose("cut"));
+    EXPECT_TRUE(Commands().ends_with("edit_pick_edge edit_clipboard_cut apply "));
+    selection().ClearSelection();
+    EXPECT_TRUE(Choose("paste in place"));
+    EXPECT_EQ(Commands(), "edit_clipboard_paste_in_place apply ");
+    select();
+    EXPECT_TRUE(Choose("hide selection"));
+    EXPECT_TRUE(Commands().ends_with("edit_pick_edge edit_hide apply "));
+    EXPECT_FALSE(selection().HasSelection());
+}
+
+TEST_F(EraserTest, AnOldExtensionCannotCut)
+{
+    Load(peers::MakeBox({.extension = 100100}));
+    selection().AddToSelection({0, 0, 0}, {1, 0, 0});
+    EXPECT_TRUE(Choose("cut"));
+    EXPECT_EQ(Commands(), "");
+}
+
+TEST_F(EraserTest, TheGuideComesBeforeTheModelAndTheSectionPlaneGoesAtOnce)
+{
+    Load(peers::MakeBox());
+    auto& guide = SnappingTool::explicit_guide_point();
+    guide = std::make_shared<InputPoint>();
+    guide->SetPositionWithForcedLineDirection({0, 1, 0.5}, {2, 0, 0});
+    Hold({0.3, 1.004, 0.5});
+    EXPECT_EQ(Hint(), "remove guide point/line");
+    Trigger(true);
+    SettledFrames(2);
+    EXPECT_FALSE(guide || InUse());
+    Trigger(false);
+
+    const FakeSectionPlane section(AffineSpace::Plane(Vector3d::up, -2));
+    Hold({0.5, 2.003, 0.5}, 5);
+    EXPECT_EQ(Hint(), "remove section plane");
+    Trigger(true);
+    SettledFrames(2);
+    EXPECT_FALSE(section.plane || InUse());
 }
