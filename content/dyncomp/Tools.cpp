@@ -13,8 +13,8 @@ using namespace engine;
 
 #define LOOK(path, shader, r, g, b, a)                                                             \
     ENGINE_MATERIAL(path, shader, [](Material& m) { m.Set("_Color", Color{r, g, b, a}); })
-LOOK("Animation/Others", "UnlitTransparent", 0.25f, 0.8f, 1, 0.3f)
-LOOK("Animation/Touched", "AnimationBox", 0.1f, 0.8f, 1, 0.32f)
+LOOK("Animation/Others", "UnlitTransparent", 0.25f, 0.8f, 1, 0.28f)
+LOOK("Animation/Touched", "AnimationBox", 0.3f, 0.92f, 1, 0.48f)
 LOOK("Animation/Edited", "AnimationBox", 1, 0.6f, 0.05f, 0.3f)
 LOOK("Animation/Refused", "AnimationBox", 0.95f, 0.05f, 0.05f, 0.35f)
 LOOK("Animation/Outliner", "AnimationBox", 0.65f, 0.25f, 0.95f, 0.3f)
