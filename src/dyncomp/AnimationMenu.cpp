@@ -52,6 +52,30 @@ std::shared_ptr<GroupGeometry> AnimatedAround(const std::shared_ptr<FaceGeometry
 
 } // namespace
 
+// What can be done with the animation of that group; none: there is no group.
+struct T_Animation::EditState {
+    bool can_edit = false;
+    std::optional<Speed> speed; // none: there is nothing to change
+    std::string line = "edit animation...", why_not;
+
+    explicit EditState(const GroupDefinition* gdef)
+    {
+        if (!gdef) {
+            why_not = "select a component to\nadd or edit its animation";
+        } else if (gdef->locked) {
+            line =
+                std::string("locked ") + (gdef->cdef->is_component_instance ? "instance" : "group");
+            why_not = "cannot edit animation because\nthe component or group is locked";
+        } else {
+            can_edit = true;
+            if (gdef->animation)
+                speed.emplace(*gdef->animation);
+            else
+                line = "add animation...";
+        }
+    }
+};
+
 // ── Which group it is about ──
 
 bool T_Animation::OpensMenuLater(Controller& ctrl)
@@ -103,12 +127,10 @@ std::vector<PopupMenuItem> T_Animation::ToolMenuCommands(Controller& ctrl)
 
 std::vector<PopupMenuItem> T_Animation::BuildToolMenuCommands(Controller& ctrl, const Group& ggeom)
 {
-    const NetworkConn& hub = *SceneLoader::Get<NetworkConn>();
-    const Ref<T_Animation> tool(this);
     std::vector<PopupMenuItem> items;
     items.emplace_back(
         "reset all original positions",
-        [tool] {
+        [tool = Ref(this)] {
             if (tool)
                 tool->DeactivateAnimations(true, false);
         },
@@ -119,63 +141,54 @@ std::vector<PopupMenuItem> T_Animation::BuildToolMenuCommands(Controller& ctrl, 
 
     if (ggeom)
         ActivateAnimationForEdit(ctrl, ggeom);
-    const GroupDefinition* gdef = ggeom ? ggeom->gdef.get() : nullptr;
-    const bool locked = gdef && gdef->locked, can_edit = gdef && !locked;
-    std::optional<Speed> speed; // none: there is nothing to change
-    if (can_edit && gdef->animation)
-        speed.emplace(*gdef->animation);
-
+    const EditState state(ggeom ? ggeom->gdef.get() : nullptr);
+    const NetworkConn& hub = *SceneLoader::Get<NetworkConn>();
     if (!hub.IsConnectedForEdits() || hub.IsStandaloneEditing()) {
         items.emplace_back("edit animation...", PopupMenuItem::Action(),
                            "not supported when not connected to SketchUp");
     } else {
-        const int group_id = gdef ? gdef->group_id : 0;
-        std::string edit = "edit animation...", why_not;
-        if (locked) {
-            edit =
-                std::string("locked ") + (gdef->cdef->is_component_instance ? "instance" : "group");
-            why_not = "cannot edit animation because\nthe component or group is locked";
-        } else if (!gdef) {
-            why_not = "select a component to\nadd or edit its animation";
-        } else if (!speed) {
-            edit = "add animation...";
-        }
-        auto start_editing = [tool, ctrl = Ref(&ctrl), ggeom] {
+        auto start_editing = [tool = Ref(this), ctrl = Ref(&ctrl), ggeom] {
             if (tool && ctrl)
                 tool->EditAnimationMode(*ctrl, ggeom);
         };
-        auto remove = [tool, group_id] {
-            if (tool)
-                tool->RemoveAnimation(group_id);
-        };
-        auto set_speed = [&](const char* text, double seconds, bool current, const char* hint) {
-            auto set = [tool, group_id, seconds] {
-                if (tool)
-                    tool->SetAnimSpeed(group_id, seconds);
-            };
-            items.emplace_back(text, PopupMenuItem::BulletIf(current),
-                               PopupMenuItem::ActionIf(speed.has_value(), set), hint);
-        };
         items.push_back(PopupMenuItem::separator());
-        items.emplace_back(edit, PopupMenuItem::ActionIf(can_edit, start_editing), why_not);
-        items.emplace_back("remove animation", PopupMenuItem::ActionIf(speed.has_value(), remove),
-                           speed ? "" : "there is none to remove");
-        items.push_back(PopupMenuItem::separator());
-        set_speed("normal speed (½ seconds)", NORMAL,
-                  speed ? speed->Is(NORMAL) : can_edit, // what a new one will have
-                  "set the animation to complete in 0.5 seconds");
-        set_speed("slow speed (1 second)", SLOW, speed && speed->Is(SLOW),
-                  "set the animation to complete in 1 second");
-        set_speed("fast speed (¼ second)", FAST, speed && speed->Is(FAST),
-                  "set the animation to complete in 0.25 seconds");
+        items.emplace_back(state.line, PopupMenuItem::ActionIf(state.can_edit, start_editing),
+                           state.why_not);
+        AddChanges(items, ggeom ? ggeom->gdef->group_id : 0, state);
     }
-    if (speed)
+    if (const auto& speed = state.speed)
         items.emplace_back(NumberText(speed->seconds, 2) + "s / easein " +
                                NumberText(speed->ease_in, 0) + " / easeout " +
                                NumberText(speed->ease_out, 0),
                            PopupMenuItem::BulletIf(speed->IsCustom()), PopupMenuItem::Action(),
                            "details of the current animation setting");
     return items;
+}
+
+void T_Animation::AddChanges(std::vector<PopupMenuItem>& items, int group_id,
+                             const EditState& state)
+{
+    const bool has_one = state.speed.has_value();
+    auto remove = [tool = Ref(this), group_id] {
+        if (tool)
+            tool->RemoveAnimation(group_id);
+    };
+    items.emplace_back("remove animation", PopupMenuItem::ActionIf(has_one, remove),
+                       has_one ? "" : "there is none to remove");
+    items.push_back(PopupMenuItem::separator());
+    auto add_speed = [&](const char* text, double seconds, const char* hint) {
+        auto set = [tool = Ref(this), group_id, seconds] {
+            if (tool)
+                tool->SetAnimSpeed(group_id, seconds);
+        };
+        const bool current = has_one ? state.speed->Is(seconds)
+                                     : state.can_edit && seconds == NORMAL; // of a new one
+        items.emplace_back(text, PopupMenuItem::BulletIf(current),
+                           PopupMenuItem::ActionIf(has_one, set), hint);
+    };
+    add_speed("normal speed (½ seconds)", NORMAL, "set the animation to complete in 0.5 seconds");
+    add_speed("slow speed (1 second)", SLOW, "set the animation to complete in 1 second");
+    add_speed("fast speed (¼ second)", FAST, "set the animation to complete in 0.25 seconds");
 }
 
 // ── What they do ──

@@ -90,6 +90,8 @@ private:
                                          engine::Ref<Controller> ctrl, engine::Ray ray,
                                          IdentityToken token);
     std::vector<PopupMenuItem> BuildToolMenuCommands(Controller& ctrl, const Group& ggeom);
+    struct EditState;
+    void AddChanges(std::vector<PopupMenuItem>& items, int group_id, const EditState& state);
     void EditAnimationMode(Controller& ctrl, const Group& ggeom);
     void SendEdit(const std::shared_ptr<KBase>& edit, const std::shared_ptr<KApplyGeometry>& apply);
     void RemoveAnimation(int group_id);
