@@ -165,3 +165,56 @@ TEST_F(SculptTest, TheStickNeverTakesTheRadiusToNothing)
     ASSERT_FALSE(sent.places.empty());
     EXPECT_EQ(sent.Moves().size(), 1u) << "the grip alone, and nothing round it";
 }
+
+// Also what the thread checker runs.
+TEST_F(SculptTest, ATownIsSculptedWhileUpdatesStreamIn)
+{
+    const auto model = peers::MakeTown();
+    Load(model);
+    const auto camera = Camera::Main();
+    camera->SetEnabled(false); // nobody looks, except at the end of an update
+    Vector3d corner;
+    {
+        auto access = Root().geometry->WaitReadAccess();
+        for (const auto& one : access->CurrentCDef()->FacesEdges())
+            if (one->IfFace())
+                corner = one->EnumVertices().at(0);
+    }
+    Hold(corner);
+    Trigger(true);
+    SettledFrames(2);
+    for (int i = 0; i < 3; ++i) {
+        for (auto& frame : model.AsUpdate(0))
+            peer.Send(frame);
+        for (int step = 0; step < 20; ++step) {
+            MoveTo(corner + Vector3d(0, 0.3 + 0.01 * step, 0));
+            Frames(1);
+        }
+    }
+    camera->SetEnabled(true);
+    EXPECT_TRUE(FramesUntil([&] { return Hub().model_is_updating == false; }));
+    camera->SetEnabled(false);
+    SettledFrames(10);
+    Trigger(false);
+    EXPECT_FALSE(Sent().Moves().empty());
+    camera->SetEnabled(true);
+}
+
+TEST_F(SculptTest, NothingStaysAfterADrag)
+{
+    Load(peers::MakeBox());
+    auto live = [] {
+        return std::array{LiveCount<SceneObject>(), LiveCount<Mesh>(), LiveCount<Material>(),
+                          LiveCount<GpuBuffer>()};
+    };
+    std::array<int, 4> before{};
+    for (int i = 0; i < 12; ++i) {
+        Carry(TOP, {0.502, 1.203, 0.499});
+        EXPECT_FALSE(Sent().Moves().empty());
+        peer.Send({{{"cmd", "cancelwait"}, {"id", i + 1}}, {}});
+        SettledFrames(10);
+        if (i == 5)
+            before = live();
+    }
+    EXPECT_EQ(live(), before);
+}
