@@ -244,11 +244,14 @@ bool NetworkConn::ExecuteDirectOperation(Record op)
     return true;
 }
 
-std::function<void(Record)> NetworkConn::GetThreadedOperationExecuter() const
+std::function<bool(Record)> NetworkConn::GetThreadedOperationExecuter() const
 {
     return [conn = local_conn](Record op) {
-        if (conn && !conn->IsDisconnected())
+        if (!conn || conn->IsDisconnected())
+            return false;
+        if (op)
             conn->SendObj(std::move(op));
+        return true;
     };
 }
 

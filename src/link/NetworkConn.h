@@ -90,8 +90,9 @@ public:
     // False: nothing was sent. `report_errors`: the person reads why at the controller.
     bool ExecuteOperations(const RecordList& descriptions, bool report_errors);
     bool ExecuteDirectOperation(Record op); // never to the headset's own engine
-    // Any thread may call it; bound to the connection of now.
-    std::function<void(Record)> GetThreadedOperationExecuter() const;
+    // Any thread may call it; bound to the connection of now. False: that one has gone, and nothing
+    // was sent. Without a record it only tells that.
+    std::function<bool(Record)> GetThreadedOperationExecuter() const;
     void CloudExecuteOperations(const RecordList& operations);
     void SendPositionUpdate();
 
