@@ -4,6 +4,7 @@
 #include "content/vrui/Solids.h"
 #include "engine/physics/Physics.h"
 #include "engine/scene/Template.h"
+#include "notes/T_Loudspeaker.h"
 #include "notes/TextNotes.h"
 
 using namespace engine;
@@ -19,6 +20,10 @@ void AddLoudspeaker(SceneObject& root, int id, bool with_voice)
     auto sphere = root.Add<SphereCollider>();
     sphere->trigger = true;
     sphere->radius = REACH;
+    root.Add<T_Loudspeaker>();
+    auto touch = SceneObject::Create("Touch", root.transform); // for hands with other tools
+    touch->Add<SphereCollider>()->radius = REACH;
+    touch->Add<LocalToolForLoudspeaker>();
 
     auto add = [&](const char* name, Ref<Mesh> mesh) {
         auto part = SceneObject::Create(name, root.transform);

@@ -3,9 +3,12 @@
 #include "core/Options.h"
 #include "engine/scene/Template.h"
 #include "link/ExecuteOp.h"
+#include "link/InboundCommands.h"
 #include "link/NetworkConn.h"
+#include "notes/AudioDlgPlayer.h"
 #include "notes/TextNoteEdit.h"
 #include "vrui/InProgress.h"
+#include "vrui/PopupDialogsContainer.h"
 
 using namespace engine;
 
@@ -45,6 +48,10 @@ void T_Text::InitializeTool()
                      KApplyGeometry::Prebuild("Text Arrow style"),
                      KApplyGeometry::Prebuild("Record Voice"),
                      KApplyGeometry::Prebuild("Erase Recording")};
+    InboundCommands::Fill("recdata", [](const Inbound& in) {
+        if (auto player = PopupDialogsContainer::GetDialog<AudioDlgPlayer>())
+            player->RecDataCommand(in.record);
+    });
 }
 
 // ── Hovering ──
@@ -103,8 +110,10 @@ bool T_Text::HoverLabel(Controller& ctrl, const TextNotes::Pick& found)
     }
     CustomHint(ctrl, "edit text");
     OverlayPointer(GetPos(ctrl), GetRot(ctrl), textToolEditPointer);
-    if (PressDown(ctrl))
+    if (PressDown(ctrl)) {
         TextNoteEdit::Start(ctrl, display);
+        PopupDialogsContainer::CloseDialog<AudioDlgPlayer>();
+    }
     return false;
 }
 
@@ -116,7 +125,10 @@ void T_Text::HoverSound(Controller& ctrl, TextNoteDisplay& display)
         StartSound(ctrl, display, !display.entity_ggeom->is_active_self());
 }
 
-void T_Text::StartSound(Controller&, TextNoteDisplay&, bool) {}
+void T_Text::StartSound(Controller& ctrl, TextNoteDisplay& display, bool auto_close)
+{
+    AudioDlgPlayer::Open(ctrl, display, auto_close);
+}
 
 // ── A new label ──
 

@@ -44,20 +44,23 @@ void TextNoteDisplay::ActivateLoudspeaker(bool with_loudspeaker)
 {
     const TextNotes& notes = *SceneLoader::Get<TextNotes>();
     const Ref<O_Pointer> wanted = has_sound ? notes.loudspeakerOnText : notes.loudspeakerInactive;
-    const bool hovered = mouse_over_end_frame >= Frame::Number();
-    if (loudspeakerPointer) {
-        if (with_loudspeaker && loudspeakerPointer->overlay_id == wanted->overlay_id &&
-            current_pointer_mouse_over == hovered)
-            return;
+    if (loudspeakerPointer &&
+        (!with_loudspeaker || loudspeakerPointer->overlay_id != wanted->overlay_id))
         DestroyNow(std::exchange(loudspeakerPointer, {})->object);
-    }
     if (!with_loudspeaker)
         return;
-    loudspeakerPointer = Instantiate(wanted, Root()->transform);
-    current_pointer_mouse_over = hovered;
-    if (hovered)
-        for (auto& part : loudspeakerPointer->object->Below<MeshRenderer>())
-            part->materials = {notes.loudspeakerHighlightMat};
+    const bool hovered = mouse_over_end_frame >= Frame::Number();
+    const bool is_new = !loudspeakerPointer;
+    if (is_new)
+        loudspeakerPointer = Instantiate(wanted, Root()->transform);
+    if (!is_new && loudspeaker_lit == hovered)
+        return;
+    loudspeaker_lit = hovered;
+    const auto plain = wanted->object->Below<MeshRenderer>(),
+               parts = loudspeakerPointer->object->Below<MeshRenderer>();
+    for (size_t i = 0; i < parts.size(); ++i)
+        parts[i]->materials =
+            hovered ? std::vector{notes.loudspeakerHighlightMat} : plain.at(i)->materials;
 }
 
 Ref<TextNoteDisplay> TextLabel::Find() const

@@ -53,7 +53,7 @@ public:
 
 private:
     std::optional<engine::Vector2> text_size; // none: not measured yet
-    bool current_pointer_mouse_over = false;
+    bool loudspeaker_lit = false;
 };
 BOOST_DESCRIBE_STRUCT(TextNoteDisplay, (engine::Component), (mesh))
 
