@@ -140,6 +140,11 @@ TEST_F(DrawingTools, ACircleLiesOnTheFaceWhereItBegins)
     EXPECT_EQ(edit[0]["numsegs"], 24);
     EXPECT_EQ(edit[0]["smooth"], 1);
     EXPECT_EQ(edit[1]["op_name"], "Circle");
+    Answer(peers::MakeBox());
+
+    Take("Polygon");
+    DragBefore("polygon", {0.502, 1.004, 0.498}, {0.803, 1.004, 0.502}, {0.6, 1.7, -0.3});
+    EXPECT_EQ(Edit().at(1)["op_name"], "Polygon");
 }
 
 TEST_F(DrawingTools, AFreehandLineStaysOnTheFaceWhereItBegins)
@@ -324,4 +329,19 @@ TEST_F(DrawingTools, CopiesAndTubesRunAlongAPathOfEdges)
     edit = Edit();
     EXPECT_EQ(edit.size(), 2 * 24 + 1u);
     EXPECT_EQ(edit.back()["op_name"], "Tube");
+}
+
+TEST_F(DrawingTools, TheExtrudeToolsMenuKeepsTheChosenCap)
+{
+    Take("T_Extrude");
+    StandAndLook({0.3, 1.6, -0.6}, {0.3, 1.3, -0.2});
+    Tip({0.3, 1.3, -0.2});
+    Menu();
+    Tip({0.6, 1.1, -0.2}); // out of the picture
+    Picture("extrude-menu", {0.3, 1.4, -0.45}, {0.3, 1.3, -0.2});
+    const auto line = FindText("turn");
+    ASSERT_TRUE(line);
+    Tip(*line);
+    Click();
+    EXPECT_EQ(stage.Ask(R"({"do":"preference","key":"unity_extrude_cap"})"), R"({"value":"2"})");
 }

@@ -40,7 +40,8 @@ std::optional<Vector3d> Sweep::ExtrudeVertex(const Target& path, const Vector3d&
         const double rise = Vector3d::Dot(path.target_plane.normal, direction);
         if (std::abs(rise) < EPSILON)
             return std::nullopt;
-        return v - direction * (path.target_plane.SignedDistanceToPoint(v) / rise);
+        const double height = path.target_plane.SignedDistanceToPoint(v);
+        return std::abs(height) < EPSILON ? v : v - direction * (height / rise);
     }
     case CapMode::Turn: {
         const Vector3d middle = (from + path.limit_point) / 2;

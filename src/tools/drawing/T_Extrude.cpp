@@ -14,6 +14,7 @@ namespace {
 constexpr double EPSILON = Selection::EPSILON;
 constexpr double AT_END = 1 - EPSILON, PAST_END = 1 + EPSILON; // of a piece, as fractions
 constexpr Color GREY{0.5f, 0.5f, 0.5f, 1};
+constexpr Color DRAWING_COLOR{0.16f, 0.2f, 0.35f, 1}; // in the menu
 
 // ── What people have chosen ──
 
@@ -397,7 +398,7 @@ std::vector<PopupMenuItem> T_Extrude::ToolMenuCommands(Controller& ctrl)
             DistanceMenuItem("set distance...", ctrl, has_length ? &extrusion->length : nullptr),
             PopupMenuItem::separator(),
             PopupMenuItem("end cap orientation", PopupMenuItem::ECheckbox::Centered, {}),
-            PopupMenuItem(caps, endCapSprites, SetCapMode,
+            PopupMenuItem(caps, endCapSprites, DRAWING_COLOR, SetCapMode,
                           "Control the orientation of the cap\nwhen doing an oblique extrusion.\n"
                           "Flat (orthogonal) caps can be\nshorter than the base."),
             PopupMenuItem("force snap to plane",
