@@ -10,36 +10,11 @@
 
 using namespace engine;
 
-namespace {
-
-// A square of hills, two triangles a tile, with a post on each tenth corner.
-peers::Model Hills(int faces)
-{
-    peers::ModelWriter writer;
-    auto& content = writer.AddDefinition("hills").content;
-    const int side = int(std::lround(std::sqrt(faces / 2.0)));
-    auto at = [](int i, int j) {
-        return peers::Point{double(i), double(j), std::sin(i * 0.3) + std::cos(j * 0.2)};
-    };
-    for (int i = 0; i < side; ++i)
-        for (int j = 0; j < side; ++j) {
-            content.AddPolygon({{at(i, j), at(i + 1, j), at(i + 1, j + 1)}});
-            content.AddPolygon({{at(i, j), at(i + 1, j + 1), at(i, j + 1)}});
-            if ((i + j) % 10 == 0) {
-                const peers::Point foot = at(i, j);
-                content.AddEdge(foot, {foot.x, foot.y, foot.z + 1});
-            }
-        }
-    return writer.Finish();
-}
-
-} // namespace
-
 static void WhereAPathMayStart(benchmark::State& state) // of so many picked faces
 {
     static double few = 0;
     for (auto _ : state) {
-        const BenchModel hills(Hills(10'000));
+        const BenchModel hills(Terrain(10'000, true));
         PathStarts::Shape shape;
         std::vector<Vector3d> corners;
         for (const auto& one : hills.geometry->topggeom->gdef->cdef->FacesEdges())
@@ -101,7 +76,7 @@ static void FrameOfAnExtrusion(benchmark::State& state) // of so many edges
 {
     static double few = 0;
     for (auto _ : state) {
-        const BenchScene scene(Hills(100));
+        const BenchScene scene(Terrain(100));
         OverlayDrawing::SetOverlays(std::make_unique<OverlayList>("Editing"));
         const auto& assets = SelectionAssets::Current();
         std::vector<SymEdge> edges;
@@ -143,7 +118,7 @@ static void FrameOfAFreehandLine(benchmark::State& state) // of so many points
 {
     static double few = 0;
     for (auto _ : state) {
-        const BenchScene scene(Hills(100));
+        const BenchScene scene(Terrain(100));
         OverlayDrawing::SetOverlays(std::make_unique<OverlayList>("Editing"));
         std::vector<Vector3d> points;
         for (int i = 0; i < state.range(0); ++i)

@@ -11,23 +11,6 @@ using namespace engine;
 
 namespace {
 
-// A square of hills, two triangles a tile. The edges between faces are theirs alone.
-peers::Model Terrain(int faces)
-{
-    peers::ModelWriter writer;
-    auto& content = writer.AddDefinition("terrain").content;
-    const int side = int(std::lround(std::sqrt(faces / 2.0)));
-    auto at = [](int i, int j) {
-        return peers::Point{double(i), double(j), std::sin(i * 0.3) + std::cos(j * 0.2)};
-    };
-    for (int i = 0; i < side; ++i)
-        for (int j = 0; j < side; ++j) {
-            content.AddPolygon({{at(i, j), at(i + 1, j), at(i + 1, j + 1)}});
-            content.AddPolygon({{at(i, j), at(i + 1, j + 1), at(i, j + 1)}});
-        }
-    return writer.Finish();
-}
-
 std::vector<std::shared_ptr<FaceDefinition>> Faces(const Geometry& geometry)
 {
     std::vector<std::shared_ptr<FaceDefinition>> faces;

@@ -32,6 +32,27 @@ double Took(F&& run) // seconds each time
     return (Seconds() - start) / times;
 }
 
+// A square of hills, two triangles a tile. The edges between faces are theirs alone; on some
+// corners posts may stand.
+inline peers::Model Terrain(int faces, bool posts = false)
+{
+    peers::ModelWriter writer;
+    auto& content = writer.AddDefinition("terrain").content;
+    const int side = int(std::lround(std::sqrt(faces / 2.0)));
+    auto at = [](int i, int j) {
+        return peers::Point{double(i), double(j), std::sin(i * 0.3) + std::cos(j * 0.2)};
+    };
+    for (int i = 0; i < side; ++i)
+        for (int j = 0; j < side; ++j) {
+            const peers::Point foot = at(i, j);
+            content.AddPolygon({{foot, at(i + 1, j), at(i + 1, j + 1)}});
+            content.AddPolygon({{foot, at(i + 1, j + 1), at(i, j + 1)}});
+            if (posts && (i + j) % 10 == 0)
+                content.AddEdge(foot, {foot.x, foot.y, foot.z + 1});
+        }
+    return writer.Finish();
+}
+
 struct BenchModel {
     std::shared_ptr<Recorder> feed = std::make_shared<Recorder>();
     std::shared_ptr<Geometry> geometry;
