@@ -81,6 +81,17 @@ struct Pull {
     }
 };
 
+// Stretching tilts faces: the plane of one that was is that of its corners. None: nothing is left.
+std::optional<AffineSpace::Plane> PlaneOf(const FaceDefinition::Loop& loop)
+{
+    Vector3d area;
+    for (size_t i = 1; i + 1 < size_t(loop.Length()); ++i)
+        area += Vector3d::Cross(loop[i] - loop[0], loop[i + 1] - loop[0]);
+    if (!(area.sqrMagnitude() > 0))
+        return std::nullopt;
+    return AffineSpace::Plane::FromPointAndNormal(loop[0], area.normalized());
+}
+
 std::string FactorText(const Factors& factors, const Axes& axes)
 {
     const Vector3d& f = factors.values;
@@ -353,22 +364,27 @@ void T_Scale::DrawHandlePair(const ScaleBox& box, const Handle& dragged, const H
 void T_Scale::DrawScaled()
 {
     Scaling& s = *scaling;
-    DrawMovedEdges(s);
+    DrawMovedParts(s);
     const Vector3d start = s.box.InModel(s.now).MultiplyPoint(Vector3d::zero);
     s.groups.Stretch(Vector3(start), s.box.Rotation(), Vector3(s.now.factors));
 }
 
-void T_Scale::DrawMovedEdges(const Scaling& scaled) const
+void T_Scale::DrawMovedParts(const Scaling& scaled) const
 {
     if (scaled.moved.parts.empty())
         return;
+    const auto& assets = SelectionAssets::Current();
     const Matrix4x4d place = scaled.box.InModel(scaled.now);
-    auto edges = OverlayInstanced(SelectionAssets::Current().instancedEdgesPrefab, tempEdgeMat);
+    auto edges = OverlayInstanced(assets.instancedEdgesPrefab, tempEdgeMat);
+    auto faces = OverlayInstanced(assets.instancedFacesPrefab, scaleBox1Mat);
     for (const MovedPart& part : scaled.moved.parts)
         if (!part.face)
             OverlayEdge(*edges, part.PlacedEdge(place).v1, part.PlacedEdge(place).v2);
         else if (const auto face = part.PlacedFace(place))
-            OverlayGeneralPolygonBorder(*edges, *face);
+            if (const auto plane = PlaneOf(face->loop))
+                OverlayGeneralPolygon(
+                    *faces, *edges,
+                    FaceDefinition(0, face->loop, face->holes, *plane, face->mat1, face->mat2));
 }
 
 // ── The end ──
@@ -418,7 +434,7 @@ void T_Scale::Send(const Scaling& scaled) const
     const Matrix4x4d place = scaled.box.InModel(scaled.now);
     OverlayBoxEdges(scaled.box.Bounds(), {}, {.for_removal = true});
     OverlayBoxEdges(scaled.box.Scaled(scaled.now).Bounds(), {});
-    DrawMovedEdges(scaled);
+    DrawMovedParts(scaled);
     scaled.groups.OverlayLeaving();
     scaled.groups.OverlayArriving(1, place);
 

@@ -72,7 +72,7 @@ private:
     void DrawBox(const ScaleBox& box, bool scales) const;
     void DrawHandlePair(const ScaleBox& box, const Handle& dragged, const Handle& fixed) const;
     std::optional<Handle> FindHandle(Controller& ctrl, const ScaleBox& box, bool other_hand);
-    void DrawMovedEdges(const Scaling& scaling) const;
+    void DrawMovedParts(const Scaling& scaling) const;
     void ScaleByTypedFactor();
     void ChangeAboutCenter();
     void Send(const Scaling& scaling) const;

@@ -269,3 +269,23 @@ TEST_F(ScaleTest, TheBoxHoldsNestedGroupsExactly)
     EXPECT_NEAR(std::max(low.x, high.x), 5 + diagonal, 1e-9);
     EXPECT_NEAR(std::max(low.z, high.z), 1, 1e-9);
 }
+
+TEST_F(ScaleTest, NothingStaysAfterADrag)
+{
+    LoadSelectedGroup();
+    auto live = [] {
+        return std::array{LiveCount<SceneObject>(), LiveCount<Mesh>(), LiveCount<Material>()};
+    };
+    std::array<int, 3> before{};
+    for (int i = 0; i < 10; ++i) {
+        Take(SIDE);
+        Hold({6, 1.002, 0.998}, 60);
+        Trigger(false);
+        EXPECT_FALSE(Factors().empty());
+        peer.Send({{{"cmd", "cancelwait"}, {"id", i + 1}}, {}});
+        SettledFrames(10);
+        if (i == 4)
+            before = live();
+    }
+    EXPECT_EQ(live(), before);
+}

@@ -1,5 +1,7 @@
 #include "tools/transform/T_Smoove.h"
 
+#include "core/EndRun.h"
+#include "core/MessageBox.h"
 #include "engine/scene/Template.h"
 #include "tools/transform/TransformTest.h"
 
@@ -42,6 +44,25 @@ protected:
 };
 
 } // namespace
+
+TEST(SculptPreferences, OddTextsGiveTheDefaults)
+{
+    const struct {
+        const char* text;
+        double split;
+        bool on;
+    } cases[] = {{"", 1.0 / 3, false},    {"clay", 1.0 / 3, false}, {"nan", 1.0 / 3, false},
+                 {"inf", 1.0 / 3, false}, {"-2", 0, false},         {"1", 1, true}};
+    for (const auto& one : cases) {
+        SCOPED_TRACE(one.text);
+        for (const char* key : {"unity_sculpt_split", "unity_sculpt_rot", "unity_sculpt_smooth2"})
+            MessageBox::WriteRegistry(key, one.text);
+        EXPECT_DOUBLE_EQ(T_Smoove::GetAutoSplitFraction(), one.split);
+        EXPECT_EQ(T_Smoove::GetSpaceTwist(), one.on);
+        EXPECT_EQ(T_Smoove::GetSmoothMode(), one.on);
+        EndRun(); // they are read once a run
+    }
+}
 
 TEST_F(SculptTest, AFaceIsDividedUntilItCanBend)
 {
