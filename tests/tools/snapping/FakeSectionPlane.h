@@ -1,19 +1,30 @@
 #pragma once
-// A section plane that cuts nothing away.
+// A section plane that cuts nothing away, and notes what tools do to it.
 
 #include "core/Offered.h"
 #include "tools/snapping/ISectionPlane.h"
 
 struct FakeSectionPlane : ISectionPlane {
+    struct Moves {
+        Matrix4x4d placed = Matrix4x4d::identity;
+        int accepted = 0, cancelled = 0;
+    };
     struct Picked : SectionPlanePick {
         const AffineSpace::Plane plane;
+        const std::shared_ptr<Moves> moves;
         Vector3d position;
 
-        explicit Picked(const AffineSpace::Plane& plane) : plane(plane) {}
-        void MoveHandleDrag(const Vector3d&) override {}
-        void MoveHandleDrag(const Matrix4x4d&) override {}
-        void MoveHandleAccept() override {}
-        void MoveHandleCancel() override {}
+        Picked(const AffineSpace::Plane& plane, std::shared_ptr<Moves> moves)
+            : plane(plane), moves(std::move(moves))
+        {
+        }
+        void MoveHandleDrag(const Vector3d& delta) override
+        {
+            moves->placed = Matrix4x4d::GetTranslationMatrix(delta);
+        }
+        void MoveHandleDrag(const Matrix4x4d& transform) override { moves->placed = transform; }
+        void MoveHandleAccept() override { ++moves->accepted; }
+        void MoveHandleCancel() override { ++moves->cancelled; }
         Vector3d GetPoint() const override { return position; }
         Subspace GetSubspace() const override { return plane.Shared(); }
         void Adjust(const Vector3d& to) override { position = plane.ProjectPointInside(to); }
@@ -23,6 +34,7 @@ struct FakeSectionPlane : ISectionPlane {
         }
     };
     std::optional<AffineSpace::Plane> plane;
+    const std::shared_ptr<Moves> moves = std::make_shared<Moves>();
 
     explicit FakeSectionPlane(const AffineSpace::Plane& plane) : plane(plane)
     {
@@ -34,7 +46,7 @@ struct FakeSectionPlane : ISectionPlane {
     {
         if (!plane || plane->AbsoluteDistanceToPoint(position) > 0.01)
             return nullptr;
-        auto picked = std::make_shared<Picked>(*plane);
+        auto picked = std::make_shared<Picked>(*plane, moves);
         picked->Adjust(position);
         return picked;
     }

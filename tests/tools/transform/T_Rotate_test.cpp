@@ -1,6 +1,7 @@
 #include "tools/transform/T_Rotate.h"
 
 #include "engine/scene/Template.h"
+#include "tools/snapping/FakeSectionPlane.h"
 #include "tools/transform/TransformTest.h"
 
 using namespace engine;
@@ -65,61 +66,6 @@ protected:
                 return Turned{record["copy"], glm::degrees(std::atan2(delta[1], delta[0]))};
             }
         return std::nullopt;
-    }
-};
-
-// The one that the section plane's tool will offer.
-class FakeSectionPlane : public ISectionPlane {
-public:
-    struct Picked : SectionPlanePick {
-        Vector3d position;
-        std::vector<std::string>* heard = nullptr;
-        Matrix4x4d* placed = nullptr;
-
-        void MoveHandleDrag(const Vector3d&) override { heard->push_back("moved"); }
-        void MoveHandleDrag(const Matrix4x4d& transform) override { *placed = transform; }
-        void MoveHandleAccept() override { heard->push_back("accepted"); }
-        void MoveHandleCancel() override { heard->push_back("cancelled"); }
-        Vector3d GetPoint() const override { return position; }
-        Subspace GetSubspace() const override { return SinglePoint(position).Shared(); }
-        void Adjust(const Vector3d&) override {}
-        std::string _GetText(const std::string& prefix) const override
-        {
-            return prefix + "section plane";
-        }
-    };
-    std::vector<std::string> heard;
-    Matrix4x4d placed;
-
-    FakeSectionPlane() { Offer<ISectionPlane>(this); }
-    ~FakeSectionPlane() override { TakeBack<ISectionPlane>(this); }
-    std::optional<AffineSpace::Plane> TryGetSectionPlane() const override { return std::nullopt; }
-    Picks::Pick FindSectionPlaneIfClose(const Vector3d& position) const override
-    {
-        auto* self = const_cast<FakeSectionPlane*>(this);
-        return self->SelectSectionPlane(position);
-    }
-    Picks::Pick SelectSectionPlane(const Vector3d& position) override
-    {
-        auto picked = std::make_shared<Picked>();
-        picked->position = position;
-        picked->heard = &heard;
-        picked->placed = &placed;
-        return picked;
-    }
-    void OverlaySectionPlane() override {}
-    void EraseSectionPlane() override {}
-    bool SetSharedSectionPlane(const std::vector<double>&) override { return false; }
-    void UpdateCutPlaneEffect(bool) override {}
-    bool ConfirmPickVertex(const Vector3d&) const override { return true; }
-    bool ConfirmPickEdge(const Vector3d&, const Vector3d&, double&, bool&) const override
-    {
-        return true;
-    }
-    bool ConfirmPickFace(const FaceGeometry&, Vector3d&) const override { return true; }
-    Confirmed ConfirmPickSubspace(Vector3d&, const AffineSubspace&) const override
-    {
-        return Confirmed::Yes;
     }
 };
 
@@ -249,11 +195,11 @@ TEST_F(RotateTest, AnUpdateDuringTheTurnLosesNothing)
 
 TEST_F(RotateTest, TheSectionPlaneTurnsAndNothingIsSent)
 {
-    FakeSectionPlane plane;
+    const FakeSectionPlane plane(AffineSpace::Plane::horizontal());
     Load(peers::MakeBox());
     tool->MoveScrollWheel(Hand(), true); // as a copy, which the plane can't become
     for (bool accepted : {true, false}) {
-        plane.heard.clear();
+        *plane.moves = {};
         Hold({3, 0, 0});
         Trigger(true);
         SettledFrames(2);
@@ -263,12 +209,13 @@ TEST_F(RotateTest, TheSectionPlaneTurnsAndNothingIsSent)
         SettledFrames(2);
         Wheel(3);
         Hold({3, 0, 0.5});
-        EXPECT_NEAR(plane.placed.m00, 0, 1e-6);
+        EXPECT_NEAR(plane.moves->placed.m00, 0, 1e-6);
         if (accepted)
             Click();
         else
             tool->Cancel();
-        EXPECT_EQ(plane.heard, std::vector<std::string>{accepted ? "accepted" : "cancelled"});
+        EXPECT_EQ(plane.moves->accepted, accepted);
+        EXPECT_EQ(plane.moves->cancelled, !accepted);
         EXPECT_TRUE(Edit(20).empty());
     }
 }
