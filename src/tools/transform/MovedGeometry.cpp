@@ -299,6 +299,44 @@ void MovedGeometry::HideParts(int mask) const
         ToolBase::HideTemporarily(originals, mask);
 }
 
+MovedGeometry::WholeFaces::WholeFaces(const std::vector<MovedPart>& parts)
+{
+    struct Taken {
+        std::vector<Vector3d>& points;
+        void Add(engine::Vector3 a, engine::Vector3 b, engine::Vector3 c)
+        {
+            points.insert(points.end(), {Vector3d(a), Vector3d(b), Vector3d(c)});
+        }
+    } taken{triangles};
+    for (const MovedPart& part : parts) {
+        if (!part.face || !part.MovesWhole())
+            continue;
+        OverlayDrawing::OverlayFace(taken, *part.face);
+        part.face->ForEachEdge(
+            [&](const SymEdge& edge) {
+                borders.insert(borders.end(), {edge.v1, edge.v2});
+            },
+            false);
+    }
+}
+
+void MovedGeometry::DrawWholeFaces(O_InstancedFaces& faces, O_InstancedEdgesBase& borders,
+                                   const Matrix4x4d& place) const
+{
+    if (!whole_faces)
+        whole_faces = std::make_shared<const WholeFaces>(parts);
+    const Vector3d shift = place.MultiplyPoint({});
+    auto placed = [&](const Vector3d& point) {
+        return engine::Vector3(place.MultiplyVector(point) + shift);
+    };
+    const auto& corners = whole_faces->triangles;
+    for (size_t i = 0; i < corners.size(); i += 3)
+        faces.Add(placed(corners[i]), placed(corners[i + 1]), placed(corners[i + 2]));
+    const auto& ends = whole_faces->borders;
+    for (size_t i = 0; i < ends.size(); i += 2)
+        borders.Add(placed(ends[i]), placed(ends[i + 1]));
+}
+
 void MovedGeometry::OverlayLeaving(engine::Ref<engine::Material> material) const
 {
     if (parts.empty())

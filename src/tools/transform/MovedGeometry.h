@@ -50,6 +50,18 @@ struct MovedGeometry {
     RecordList PickRecords(const NativeTransform& nat, bool copying) const;
     // Until the use ends (ToolBase::HideTemporarily). Corners that stay can be snapped to.
     void HideParts(int mask) const;
+    // The faces that move whole. They are divided into triangles once, so that a frame only has to
+    // place them.
+    void DrawWholeFaces(O_InstancedFaces& faces, O_InstancedEdgesBase& borders,
+                        const Matrix4x4d& place) const;
     // The place that the parts leave, for the time until the edit is done.
     void OverlayLeaving(engine::Ref<engine::Material> material) const;
+
+private:
+    struct WholeFaces {                           // in the model, before they move
+        std::vector<Vector3d> triangles, borders; // three and two points each
+
+        explicit WholeFaces(const std::vector<MovedPart>& parts);
+    };
+    mutable std::shared_ptr<const WholeFaces> whole_faces; // none: not drawn yet
 };

@@ -357,10 +357,15 @@ void T_Move::DrawCopies(const Vector3d& pointed)
 
 void T_Move::DrawCopy(const Brushes& brushes, const Matrix4x4d& place, const Vector3d& pointed)
 {
-    for (const MovedPart& part : movement->Shown().parts) {
+    const MovedGeometry& shown = movement->Shown();
+    if (!brushes.outlines_only)
+        shown.DrawWholeFaces(*brushes.faces, *brushes.black, place);
+    for (const MovedPart& part : shown.parts) {
         if (!part.face) {
             const SymEdge edge = part.PlacedEdge(place);
             brushes.thick->Add(edge.v1, edge.v2);
+        } else if (!brushes.outlines_only && part.MovesWhole()) {
+            continue; // drawn already
         } else if (const auto face = part.PlacedFace(place)) {
             if (!brushes.outlines_only) {
                 OverlayGeneralPolygon(*brushes.faces, *brushes.black, *face);

@@ -247,11 +247,10 @@ void T_MoveFreehand::DrawMoved()
     auto thin = OverlayInstanced(assets.instancedEdgesPrefab, mat);
     auto thick = OverlayInstanced(assets.instancedCylindersPrefab, mat);
     auto faces = OverlayInstanced(assets.instancedFacesPrefab, mat);
+    c.moved.DrawWholeFaces(*faces, *black, matrix);
     for (const MovedPart& part : c.moved.parts)
         if (!part.face || !part.MovesWhole())
             part.AddOutlines(*thick, *thin, matrix, c.held, copy);
-        else if (const auto face = part.PlacedFace(matrix))
-            OverlayGeneralPolygon(*faces, *black, *face);
     carried->groups.AddBoxes(*thick, matrix);
     carried->groups.Place(1, matrix);
 }

@@ -64,8 +64,10 @@ static void CarryFaces(benchmark::State& state) // one frame's preview
             OverlayDrawing::BeginDrawing();
             auto edges = OverlayDrawing::OverlayInstanced(assets.instancedEdgesPrefab, mat);
             auto faces = OverlayDrawing::OverlayInstanced(assets.instancedFacesPrefab, mat);
+            moved.DrawWholeFaces(*faces, *edges, place);
             for (const MovedPart& part : moved.parts)
-                OverlayDrawing::OverlayGeneralPolygon(*faces, *edges, *part.PlacedFace(place));
+                if (!part.MovesWhole())
+                    OverlayDrawing::OverlayGeneralPolygon(*faces, *edges, *part.PlacedFace(place));
             OverlayDrawing::EndDrawing();
         });
         if (state.range(0) == 100)
