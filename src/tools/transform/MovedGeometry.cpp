@@ -9,8 +9,9 @@
 
 namespace {
 
-constexpr double SAME_PLACE = 1e-5; // metres
-constexpr double NO_AREA2 = 1e-10;  // of a normal that isn't one any more
+constexpr double SAME_PLACE = 1e-5;  // metres
+constexpr double NO_AREA2 = 1e-10;   // of a normal that isn't one any more
+constexpr size_t MOST_DRAWN = 20000; // parts, of all copies; some 20 ms a frame
 
 // Tells whether one of many points lies at a place, by looking at those in the same cell of a grid.
 class NearPoints {
@@ -188,6 +189,7 @@ MovedGeometry MovedGeometry::Touching(const std::vector<Picks::Pick>& picks)
         moved.parts.push_back(PartOf(definition));
         moved.parts.back().moves = std::move(moves);
     }
+    moved.Measure();
     return moved;
 }
 
@@ -219,7 +221,35 @@ MovedGeometry MovedGeometry::Only(const std::vector<Picks::Pick>& picks)
                 if (one)
                     moved.beside.push_back(one->GetFaceEdgeDefinition());
     }
+    moved.Measure();
     return moved;
+}
+
+void MovedGeometry::Measure()
+{
+    BoundsBuilder builder;
+    for (const MovedPart& part : parts) {
+        size_t vertex = 0;
+        auto add = [&](const Vector3d& point) {
+            if (part.moves[vertex++])
+                builder.Add(engine::Vector3(point));
+        };
+        if (part.face) {
+            part.face->ForEachVertex(add);
+        } else {
+            add(part.edge.v1);
+            add(part.edge.v2);
+        }
+    }
+    bounds = builder.GetBounds();
+}
+bool MovedGeometry::ShowsAsBox(size_t copy) const
+{
+    return copy > 1 && copy * parts.size() > MOST_DRAWN;
+}
+void MovedGeometry::AddBox(O_InstancedEdgesBase& edges, const Matrix4x4d& matrix) const
+{
+    ToolBase::OverlayBoxEdges(edges, NotAlignedBounds(bounds, matrix));
 }
 
 RecordList MovedGeometry::PickRecords(const NativeTransform& nat, bool copying) const

@@ -45,6 +45,11 @@ struct MovedGeometry {
     // Picked faces, edges and groups alone, as they are copied.
     static MovedGeometry Only(const std::vector<Picks::Pick>& picks);
 
+    // A hundred copies of a large selection would stop the picture. Those beyond the first ones, so
+    // many that together they can be drawn, show as boxes.
+    bool ShowsAsBox(size_t copy) const; // from 1
+    void AddBox(O_InstancedEdgesBase& edges, const Matrix4x4d& matrix) const;
+
     bool IsEmpty() const { return parts.empty() && groups.empty(); }
     // Parts first, then groups; the record of the edit itself comes behind them.
     RecordList PickRecords(const NativeTransform& nat, bool copying) const;
@@ -64,4 +69,6 @@ private:
         explicit WholeFaces(const std::vector<MovedPart>& parts);
     };
     mutable std::shared_ptr<const WholeFaces> whole_faces; // none: not drawn yet
+    void Measure();        // once all parts are known
+    engine::Bounds bounds; // of what moves of the parts
 };

@@ -346,7 +346,10 @@ void T_Move::DrawCopies(const Vector3d& pointed)
     const int copies = std::max(1, std::abs(m.copies)), at_hand = std::max(1, -m.copies);
     for (int copy = 1; copy <= copies; ++copy) {
         const Matrix4x4d place = m.PlaceOf(copy);
-        DrawCopy(brushes, place, pointed);
+        if (m.Shown().ShowsAsBox(size_t(copy)))
+            m.Shown().AddBox(*brushes.thick, place);
+        else
+            DrawCopy(brushes, place, pointed);
         m.groups.AddBoxes(*brushes.thick, place);
         m.groups.Place(size_t(copy), place);
         if (copy == at_hand)
@@ -428,11 +431,14 @@ void T_Move::BlinkUntilDone() const
     auto edges = OverlayInstanced(SelectionAssets::Current().instancedEdgesPrefab, moveMat);
     for (int copy = 1; copy <= std::max(1, std::abs(m.copies)); ++copy) {
         const Matrix4x4d place = m.PlaceOf(copy);
-        for (const MovedPart& part : m.Shown().parts)
-            if (!part.face)
-                OverlayEdge(*edges, part.PlacedEdge(place).v1, part.PlacedEdge(place).v2);
-            else if (const auto face = part.PlacedFace(place))
-                OverlayGeneralPolygonBorder(*edges, *face);
+        if (m.Shown().ShowsAsBox(size_t(copy)))
+            m.Shown().AddBox(*edges, place);
+        else
+            for (const MovedPart& part : m.Shown().parts)
+                if (!part.face)
+                    OverlayEdge(*edges, part.PlacedEdge(place).v1, part.PlacedEdge(place).v2);
+                else if (const auto face = part.PlacedFace(place))
+                    OverlayGeneralPolygonBorder(*edges, *face);
         m.groups.OverlayArriving(size_t(copy), place);
     }
 }

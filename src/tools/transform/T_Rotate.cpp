@@ -395,25 +395,39 @@ void T_Rotate::DrawPointed(const Pick& closest, const Reading& reading, double r
                             r.center, THICK_LINE);
 }
 
+struct T_Rotate::Brushes {
+    Ref<O_InstancedEdges> black, thin;
+    Ref<O_InstancedCylinders> thick;
+    Ref<O_InstancedFaces> faces;
+};
+
+void T_Rotate::DrawCopy(const Brushes& brushes, const Matrix4x4d& place) const
+{
+    const Rotation& r = *rotation;
+    for (const MovedPart& part : r.moved.parts)
+        if (!part.face || !part.MovesWhole())
+            part.AddOutlines(*brushes.thick, *brushes.thin, place, r.center, r.copies != 0);
+        else if (const auto face = part.PlacedFace(place))
+            OverlayGeneralPolygon(*brushes.faces, *brushes.black, *face);
+}
+
 void T_Rotate::DrawCopies()
 {
     Rotation& r = *rotation;
     const auto& assets = SelectionAssets::Current();
-    const bool copy = r.copies != 0;
-    const Mat mat = copy ? copyMat : moveMat;
-    auto black = OverlayInstanced(assets.instancedEdgesPrefab, blackMat);
-    auto thin = OverlayInstanced(assets.instancedEdgesPrefab, mat);
-    auto thick = OverlayInstanced(assets.instancedCylindersPrefab, mat);
-    auto faces = OverlayInstanced(assets.instancedFacesPrefab, mat);
+    const Mat mat = r.copies != 0 ? copyMat : moveMat;
+    const Brushes brushes{OverlayInstanced(assets.instancedEdgesPrefab, blackMat),
+                          OverlayInstanced(assets.instancedEdgesPrefab, mat),
+                          OverlayInstanced(assets.instancedCylindersPrefab, mat),
+                          OverlayInstanced(assets.instancedFacesPrefab, mat)};
     const size_t copies = size_t(std::max(1, std::abs(r.copies)));
     Matrix4x4d place = r.step;
     for (size_t number = 1; number <= copies; ++number, place = r.step * place) {
-        for (const MovedPart& part : r.moved.parts)
-            if (!part.face || !part.MovesWhole())
-                part.AddOutlines(*thick, *thin, place, r.center, copy);
-            else if (const auto face = part.PlacedFace(place))
-                OverlayGeneralPolygon(*faces, *black, *face);
-        r.groups.AddBoxes(*thick, place);
+        if (r.moved.ShowsAsBox(number))
+            r.moved.AddBox(*brushes.thick, place);
+        else
+            DrawCopy(brushes, place);
+        r.groups.AddBoxes(*brushes.thick, place);
         r.groups.Place(number, place);
     }
     r.groups.EndCopies(copies);
@@ -456,10 +470,14 @@ void T_Rotate::BlinkUntilDone() const
     auto edges =
         OverlayInstanced(SelectionAssets::Current().instancedEdgesPrefab, copy ? copyMat : moveMat);
     Matrix4x4d place = r.step;
-    for (int number = 1; number <= std::max(1, std::abs(r.copies)); ++number) {
-        for (const MovedPart& part : r.moved.parts)
-            part.AddOutlines(*edges, *edges, place, r.center, copy);
-        r.groups.OverlayArriving(size_t(number), place);
+    const size_t copies = size_t(std::max(1, std::abs(r.copies)));
+    for (size_t number = 1; number <= copies; ++number) {
+        if (r.moved.ShowsAsBox(number))
+            r.moved.AddBox(*edges, place);
+        else
+            for (const MovedPart& part : r.moved.parts)
+                part.AddOutlines(*edges, *edges, place, r.center, copy);
+        r.groups.OverlayArriving(number, place);
         place = r.step * place;
     }
 }

@@ -84,6 +84,8 @@ private:
     void UpdateTextOnControllers();
     void ShowSelectionAsCopied() const;
     void DrawPointed(const Pick& closest, const Reading& reading, double radius) const;
+    struct Brushes;
+    void DrawCopy(const Brushes& brushes, const Matrix4x4d& place) const;
     void DrawCopies();
     void BlinkUntilDone() const;
 
