@@ -4,6 +4,7 @@
 
 #include "tools/snapping/BenchModel.h"
 #include "tools/transform/ScaleBox.h"
+#include "tools/transform/T_Rotate.h"
 #include "tools/transform/T_Scale.h"
 #include "tools/transform/T_Smoove.h"
 #include "tools/transform/TransformTest.h"
@@ -81,6 +82,31 @@ struct HeldScale : Held<T_Scale> {
                 selection().AddToSelection(std::static_pointer_cast<FaceDefinition>(one));
         Hold({-1, 1, -1});
         return Frame([&] { tool->HandleHover(Hand()); });
+    }
+};
+
+struct HeldRotate : Held<T_Rotate> {
+    using Held::Held;
+    std::pair<double, double> TurnAll() // seconds a frame: one copy, and the most
+    {
+        for (const auto& one : Root().geometry->topggeom->gdef->cdef->FacesEdges())
+            if (one->IfFace())
+                selection().AddToSelection(std::static_pointer_cast<FaceDefinition>(one));
+        Hold({0.002, 0.003, 0.001});
+        Trigger(true);
+        SettledFrames(2);
+        Hold({1, 0.003, 0.001}, 5);
+        Trigger(false);
+        SettledFrames(2);
+        Hold({0.07, 0.003, 0.07});
+        auto frame = [&] { tool->HandleDrag(Hand(), {}); };
+        tool->MoveScrollWheel(Hand(), true);
+        const double one = Frame(frame);
+        for (int i = 1; i < T_Rotate::NCOPIES_MAX; ++i)
+            tool->MoveScrollWheel(Hand(), true);
+        const double most = Frame(frame);
+        tool->Cancel();
+        return {one, most};
     }
 };
 
@@ -176,6 +202,17 @@ static void HoverOverScaledFaces(benchmark::State& state)
     }
 }
 BENCHMARK(HoverOverScaledFaces)->Iterations(1)->Unit(benchmark::kSecond);
+
+static void CopiesInARing(benchmark::State& state) // a hundred of 10,000 faces
+{
+    for (auto _ : state) {
+        HeldRotate held(Tiles(10'000));
+        const auto [one, most] = held.TurnAll();
+        state.counters["ms"] = most * 1e3;
+        state.counters["to one copy"] = most / one;
+    }
+}
+BENCHMARK(CopiesInARing)->Iterations(1)->Unit(benchmark::kSecond);
 
 static void BoxRoundAGroup(benchmark::State& state) // of 100 groups with 1,000 faces each
 {
