@@ -167,14 +167,14 @@ private:
     }
     bool IsFar(const Vector3d& vertex) // if not, all that have it take part
     {
-        const auto [entry, is_new] = is_far.try_emplace(vertex, true);
-        if (is_new && p.center->AreNear(Vector3(vertex), p.radius)) {
-            entry->second = false;
-            ReachAt(PointFamily(Vector3(vertex), TOUCHES),
-                    [&](const FaceEdgeDefinition& one) { return one.ContainsVertex(vertex); });
-            return false;
+        Corner& corner = corners[vertex];
+        if (!corner.is_far) {
+            corner.is_far = !p.center->AreNear(Vector3(vertex), p.radius);
+            if (!*corner.is_far)
+                ReachAt(PointFamily(Vector3(vertex), TOUCHES),
+                        [&](const FaceEdgeDefinition& one) { return one.ContainsVertex(vertex); });
         }
-        return entry->second;
+        return *corner.is_far;
     }
     void ReachAcross(const SymEdge& edge) // the radius, though both ends lie outside
     {
@@ -250,12 +250,13 @@ private:
     }
     int Vertex(const Vector3d& place)
     {
-        const auto [entry, is_new] = numbers.try_emplace(place, int(surface.vertices.size()));
-        if (is_new) {
+        Corner& corner = corners[place];
+        if (corner.number == Corner::NO_VERTEX) {
+            corner.number = int(surface.vertices.size());
             surface.vertices.push_back({p.center->Distance(Vector3(place), p.radius), place});
             last_edge.push_back(NO_EDGE);
         }
-        return entry->second;
+        return corner.number;
     }
 
     const SculptSearch& search;
@@ -265,11 +266,15 @@ private:
 
     FaceEdgeList reached, pending; // in the order of finding, so that all runs find alike
     std::unordered_set<const FaceEdgeDefinition*> known;
-    std::unordered_map<Vector3d, bool> is_far;
+    struct Corner {
+        static constexpr int NO_VERTEX = -1;
+        std::optional<bool> is_far; // once it was asked
+        int number = NO_VERTEX;     // of the surface
+    };
+    std::unordered_map<Vector3d, Corner> corners; // by exact place
     TriangulatorTess triangulator;
     FaceDivision division;
     SculptedSurface surface;
-    std::unordered_map<Vector3d, int> numbers; // of its vertices
     // For each vertex a chain of the edges between it and earlier ones.
     static constexpr int NO_EDGE = -1;
     std::vector<int> last_edge, edge_before;

@@ -1,11 +1,37 @@
 #include "tools/transform/WeightPoints.h"
 
 #include <algorithm>
+#include <numeric>
 
 #include "engine/gpu/Camera.h"
+#include "engine/platform/Numbers.h"
 #include "vrui/Pelmora.h"
 
 using namespace engine;
+
+// Into so many slices of depth, which takes far less time than comparing the points.
+void WeightPoints::Sort(std::span<const Point> points)
+{
+    constexpr int SLICES = 4096;
+    const Vector3 forward = Pelmora::GetHeadTransform()->Forward();
+    auto depth = [&](const Point& point) { return glm::dot(point.place, forward); };
+    float nearest = depth(points[0]), farthest = nearest;
+    for (const Point& point : points) {
+        nearest = std::min(nearest, depth(point));
+        farthest = std::max(farthest, depth(point));
+    }
+    const float scale = farthest > nearest ? (SLICES - 1) / (farthest - nearest) : 0;
+    auto slice = [&](const Point& point) {
+        return size_t(std::clamp(ToInt((farthest - depth(point)) * scale), 0, SLICES - 1));
+    };
+    std::array<size_t, SLICES + 1> begins{};
+    for (const Point& point : points)
+        ++begins[slice(point) + 1];
+    std::partial_sum(begins.begin(), begins.end(), begins.begin());
+    sorted.resize(points.size());
+    for (const Point& point : points)
+        sorted[begins[slice(point)]++] = point;
+}
 
 void WeightPoints::Draw(std::span<const Point> points, Ref<Material> material)
 {
@@ -13,14 +39,7 @@ void WeightPoints::Draw(std::span<const Point> points, Ref<Material> material)
     constexpr float EVERYWHERE = 500; // metres
     if (points.empty())
         return;
-    const Vector3 forward = Pelmora::GetHeadTransform()->Forward();
-    order.clear();
-    for (const Point& point : points)
-        order.emplace_back(-glm::dot(point.place, forward), uint32_t(order.size()));
-    std::sort(order.begin(), order.end());
-    sorted.clear();
-    for (const auto& [depth, number] : order)
-        sorted.push_back(points[number]);
+    Sort(points);
     const int count = int(sorted.size());
     if (!buffer || buffer->Count() < count) {
         buffer = Owned(GpuBuffer::Create(count + count / 2 + 4, sizeof(Point), STORAGE));

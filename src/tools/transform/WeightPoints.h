@@ -16,9 +16,8 @@ public:
     void Draw(std::span<const Point> points, engine::Ref<engine::Material> material);
 
 private:
-    std::vector<std::pair<float, uint32_t>>
-        order; // depth negated, number; kept from frame to frame
-    std::vector<Point> sorted;
+    void Sort(std::span<const Point> points);
+    std::vector<Point> sorted;               // kept from frame to frame, like the buffer
     engine::Owned<engine::GpuBuffer> buffer; // made anew only to grow
     engine::Properties block;
 };
