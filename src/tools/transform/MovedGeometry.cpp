@@ -11,7 +11,7 @@ namespace {
 
 constexpr double SAME_PLACE = 1e-5;  // metres
 constexpr double NO_AREA2 = 1e-10;   // of a normal that isn't one any more
-constexpr size_t MOST_DRAWN = 20000; // parts, of all copies; some 20 ms a frame
+constexpr size_t MOST_DRAWN = 50000; // parts, of all copies; some 5 ms a frame
 
 // Tells whether one of many points lies at a place, by looking at those in the same cell of a grid.
 class NearPoints {

@@ -69,6 +69,6 @@ private:
         explicit WholeFaces(const std::vector<MovedPart>& parts);
     };
     mutable std::shared_ptr<const WholeFaces> whole_faces; // none: not drawn yet
-    void Measure();        // once all parts are known
-    engine::Bounds bounds; // of what moves of the parts
+    void Measure();                                        // once all parts are known
+    engine::Bounds bounds;                                 // of what moves of the parts
 };

@@ -404,11 +404,10 @@ struct T_Rotate::Brushes {
 void T_Rotate::DrawCopy(const Brushes& brushes, const Matrix4x4d& place) const
 {
     const Rotation& r = *rotation;
+    r.moved.DrawWholeFaces(*brushes.faces, *brushes.black, place);
     for (const MovedPart& part : r.moved.parts)
         if (!part.face || !part.MovesWhole())
             part.AddOutlines(*brushes.thick, *brushes.thin, place, r.center, r.copies != 0);
-        else if (const auto face = part.PlacedFace(place))
-            OverlayGeneralPolygon(*brushes.faces, *brushes.black, *face);
 }
 
 void T_Rotate::DrawCopies()

@@ -377,14 +377,20 @@ void T_Scale::DrawMovedParts(const Scaling& scaled) const
     const Matrix4x4d place = scaled.box.InModel(scaled.now);
     auto edges = OverlayInstanced(assets.instancedEdgesPrefab, tempEdgeMat);
     auto faces = OverlayInstanced(assets.instancedFacesPrefab, scaleBox1Mat);
-    for (const MovedPart& part : scaled.moved.parts)
-        if (!part.face)
+    scaled.moved.DrawWholeFaces(*faces, *edges, place);
+    for (const MovedPart& part : scaled.moved.parts) {
+        if (!part.face) {
             OverlayEdge(*edges, part.PlacedEdge(place).v1, part.PlacedEdge(place).v2);
-        else if (const auto face = part.PlacedFace(place))
-            if (const auto plane = PlaneOf(face->loop))
-                OverlayGeneralPolygon(
-                    *faces, *edges,
-                    FaceDefinition(0, face->loop, face->holes, *plane, face->mat1, face->mat2));
+            continue;
+        }
+        if (part.MovesWhole())
+            continue;
+        const auto face = part.PlacedFace(place);
+        if (const auto plane = face ? PlaneOf(face->loop) : std::nullopt)
+            OverlayGeneralPolygon(
+                *faces, *edges,
+                FaceDefinition(0, face->loop, face->holes, *plane, face->mat1, face->mat2));
+    }
 }
 
 // ── The end ──
