@@ -77,3 +77,22 @@ TEST_F(OwnModel, ARectangleBecomesABoxWithAnOpening)
     EXPECT_EQ(opening.first, room.first); // it shows through
     EXPECT_EQ(opening.second, box.second);
 }
+
+TEST_F(OwnModel, ASheetIsPulledIntoAHill)
+{
+    while (auto ok = FindText("OK")) { // whatever a box says about the new file
+        Tip(*ok);
+        Click();
+        Frames(30);
+    }
+    Take("T_Pencil");
+    DrawLoop({{-0.2, 0.8, 0.5}, {0.8, 0.8, 0.5}, {0.8, 0.8, 1.5}, {-0.2, 0.8, 1.5}});
+    const auto sheet = Look("sheet");
+    Take("T_Smoove");
+    Tip({0.3, 0.8, 1});
+    EXPECT_EQ(Hint(), "sculpt");
+    Drag({0.3, 1.3, 1});
+    Frames(60);
+    EXPECT_NE(Look("hill").first, sheet.first);
+    EXPECT_FALSE(FindText("Geometry error"));
+}
