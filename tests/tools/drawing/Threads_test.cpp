@@ -11,10 +11,10 @@ TYPED_TEST(EachTool, IsUsedByBothHandsWhileUpdatesStreamIn)
 {
     constexpr int FRAMES = 1000, CYCLE = 50; // hover, press, drag, release; sometimes cancel
     const peers::Model town = peers::MakeTown();
+    const auto camera = Camera::Main();
     this->Load(town);
     this->left().tracked = true;
-    Camera::Main()->SetEnabled(false); // pictures aren't asked for
-    std::vector<Vector3d> places;      // of the ground, and in groups
+    std::vector<Vector3d> places; // of the ground, and in groups
     {
         auto access = this->Root().geometry->WaitReadAccess();
         const GroupGeometry& top = *this->Root().geometry->topggeom;
@@ -33,6 +33,7 @@ TYPED_TEST(EachTool, IsUsedByBothHandsWhileUpdatesStreamIn)
     int used = 0;
     for (int frame = 0; frame < FRAMES; ++frame) {
         const int cycle = frame / CYCLE, step = frame % CYCLE, hand = cycle % 2;
+        camera->SetEnabled(frame % 250 == 200); // updates end in a picture
         if (frame % 250 == 60)
             this->peer.SendModel(town, {}, {}, true);
         if (step == 0)
@@ -55,7 +56,8 @@ TYPED_TEST(EachTool, IsUsedByBothHandsWhileUpdatesStreamIn)
     }
     this->Trigger(false, 0);
     this->Trigger(false, 1);
-    this->SettledFrames(3);
+    camera->SetEnabled(true);
+    EXPECT_TRUE(this->FramesUntil([&] { return this->Hub().model_is_updating == false; }));
     EXPECT_GT(used, 0);
     EXPECT_EQ(this->log.Errors(), std::vector<std::string>());
 }
