@@ -58,7 +58,8 @@ bool FlushFaces::Adjust(Geometry& geometry, const NotAlignedBounds& box, const V
             found->Set(Search(*access, carried, snap_factor));
     });
     std::vector<Meeting> all;
-    for (const Near& side : *found->Get()) {
+    const auto sides = found->Get(); // the search may publish others meanwhile
+    for (const Near& side : *sides) {
         const auto& plane = side.face->GetLocalPlane();
         all.push_back(
             {side, plane, plane.AbsoluteDistanceToPoint(Vector3d(CentreOfSide(carried, side)))});

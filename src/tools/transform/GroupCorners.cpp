@@ -26,7 +26,8 @@ GroupCorners::Held GroupCorners::Find(std::shared_ptr<Geometry> geometry, const 
                 found->Set(Search(*access, carried, to, snap_factor));
         });
     Held held;
-    for (const Touch& touch : *found->Get()) {
+    const auto touches = found->Get(); // the search may publish others meanwhile
+    for (const Touch& touch : *touches) {
         Subspace both = held.subspace;
         if (!AffineSubspace::TryIntersect(both, *touch.subspace) ||
             both->AbsoluteDistanceToPoint(to) >= assets.DistanceVertexMin() / 3)
