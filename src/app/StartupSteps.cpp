@@ -5,6 +5,7 @@
 #include "core/SceneLoader.h"
 #include "core/StartupSteps.h"
 #include "engine/gpu/Camera.h"
+#include "files/ModelFiles.h"
 #include "model/Model.h"
 #include "render/CustomWarehouse.h"
 #include "render/TableauChanger.h"
@@ -37,6 +38,7 @@ public:
     {
         OfferToolRoom();
         OfferSnapping();
+        OfferModelFiles();
         OfferLocalEngine();
         ToolDriver::InitializeAfterLoading();
     }

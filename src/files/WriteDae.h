@@ -19,5 +19,7 @@ public:
     void Convert(const engine::Path& in_filename);
 
 private:
-    engine::Path out_filename;
+    void PutInPlace();
+
+    engine::Path out_filename, out_folder_name;
 };

@@ -367,6 +367,18 @@ void NetworkConn::LinkIsLost()
     if (!model_source || !*model_source->conn.Get())
         return; // the model came from elsewhere
     model_source->conn.Set(nullptr);
+    if (EndUnfinishedModel())
+        SetErrorTextOnController("Lost\nSkUp");
+}
+
+void NetworkConn::EndBrokenLoad()
+{
+    if (model->geometry && standalone_geometry.lock() == model->geometry)
+        EndUnfinishedModel();
+}
+
+bool NetworkConn::EndUnfinishedModel()
+{
     bool cut_short = false;
     if (update_is_open) {
         cut_short = true;
@@ -377,8 +389,7 @@ void NetworkConn::LinkIsLost()
         SceneLoader::Get<SplashScreen>()->CompleteReceivedAllCDefs(0);
         SceneLoader::Get<SplashScreen>()->CompleteReceivedAllTextures();
     }
-    if (cut_short)
-        SetErrorTextOnController("Lost\nSkUp");
+    return cut_short;
 }
 
 // --- Work that waits

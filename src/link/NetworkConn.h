@@ -116,6 +116,9 @@ public:
                                      const QCommand& command, bool is_standalone);
     // One record of a local model file. BadRecord once another model has taken the file's place.
     void ProcessLoadingCommandFromStandalone(const QCommand& command);
+    // The file can't be read on: what it has brought is shown, and nothing waits for the rest. Does
+    // nothing once another model has taken its place.
+    void EndBrokenLoad();
 
     // --- a model load, and what must wait for its end ---
     std::optional<bool> model_is_updating; // none: no model yet
@@ -175,6 +178,7 @@ private:
     void AcceptNewConnection();
     void CloseConnections();
     void LinkIsLost();
+    bool EndUnfinishedModel(); // false: it was whole
     void KeepLinkAlive();
     std::string NumberOfLastLine() const;
 

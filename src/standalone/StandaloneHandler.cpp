@@ -13,7 +13,7 @@
 #include "model/Model.h"
 #include "render/Materials.h"
 #include "standalone/C_Notes.h"
-#include "standalone/NotYet.h"
+#include "standalone/IUpperSides.h"
 #include "standalone/OpEditor.h"
 #include "tools/framework/TextOnController.h"
 #include "tools/snapping/Selection.h"
@@ -112,7 +112,7 @@ void OfferLocalEngine()
 
 bool StandaloneHandler::NewStandaloneModel()
 {
-    const auto path = ModelFiles().TryGetNextFreeFileName("");
+    const auto path = Offered<IModelFiles>()->TryGetNextFreeFileName("");
     if (!path)
         return false;
     Hub().ShutdownConn();
@@ -128,8 +128,8 @@ void StandaloneHandler::LoadStandaloneModel(const std::string& filename)
     Hub().ShutdownConn();
     geometry.reset();
     local_engine->file_being_opened = filename;
-    ModelFiles().Open(filename,
-                      [self = shared_from_this(), filename] { self->Done(filename, false); });
+    Offered<IModelFiles>()->Open(
+        filename, [self = shared_from_this(), filename] { self->Done(filename, false); });
 }
 
 void StandaloneHandler::Done(const std::string& new_filename, bool is_new_file)
@@ -219,7 +219,7 @@ void StandaloneHandler::Th_SaveFile(const std::string& filename, bool auto_save,
         const auto model = Th_Geometry();
         if (!model->textures_complete)
             throw std::runtime_error("partially-loaded model cannot be saved (!textures_complete)");
-        ModelFiles().Th_Save(model, filename);
+        Offered<IModelFiles>()->Th_Save(model, filename);
         // A copy under another name doesn't save the open file.
         if (filename == local_filename())
             saved_state_marker = state;
@@ -257,7 +257,7 @@ void StandaloneHandler::SaveExistingModelToLocalFile()
         const std::string& remote = model.remote_filename;
         base = Path(remote.substr(remote.find_last_of("/\\") + 1)).stem().string() + " (copy)";
     }
-    const auto path = ModelFiles().TryGetNextFreeFileName(base);
+    const auto path = Offered<IModelFiles>()->TryGetNextFreeFileName(base);
     if (!path)
         return;
 

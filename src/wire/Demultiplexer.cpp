@@ -21,9 +21,12 @@ std::unique_ptr<QCommand> Demultiplexer::Next()
                           text_end - recv_start);
     auto command = std::make_unique<QCommand>();
     GenericThreadConnection::FromJsonOverwrite(json, *command);
+    const int64_t text_length = static_cast<int64_t>(text_end + 1 - recv_start);
     recv_start = searched = text_end + 1;
 
     if (command->rawlength > 0) {
+        if (command->rawlength > stream_length - whole_records - text_length)
+            return nullptr;
         const size_t size = static_cast<size_t>(command->rawlength);
         try {
             command->rawdata = RawBytes::Uncleared(size);
@@ -39,6 +42,7 @@ std::unique_ptr<QCommand> Demultiplexer::Next()
             return nullptr;
         total_raw_bytes += command->rawlength;
     }
+    whole_records += text_length + std::max(0, command->rawlength);
     return command;
 }
 

@@ -3,6 +3,7 @@
 // `rawlength` says. Payloads are received straight into their final memory.
 
 #include <cstdint>
+#include <limits>
 #include <memory>
 #include <string_view>
 
@@ -14,8 +15,11 @@ public:
     static constexpr size_t LONGEST_TEXT = 32
                                            << 20; // read, a text takes up to thirty times as much
 
-    explicit Demultiplexer(IBinaryConnection& source, size_t longest_text = LONGEST_TEXT)
-        : source(source), longest_text(longest_text)
+    // `stream_length`: of a stream that is known to end, such as a file. A payload that would go
+    // beyond it ends the stream.
+    explicit Demultiplexer(IBinaryConnection& source, size_t longest_text = LONGEST_TEXT,
+                           int64_t stream_length = std::numeric_limits<int64_t>::max())
+        : source(source), longest_text(longest_text), stream_length(stream_length)
     {
     }
 
@@ -25,6 +29,7 @@ public:
 
     int64_t total_bytes = 0;     // received
     int64_t total_raw_bytes = 0; // of these, in the payloads of whole records
+    int64_t whole_records = 0;   // bytes up to the end of the last whole record
 
 private:
     bool ReceiveMore();
@@ -35,6 +40,7 @@ private:
 
     IBinaryConnection& source;
     const size_t longest_text;
+    const int64_t stream_length;
     std::unique_ptr<uint8_t[]> input{new uint8_t[INITIAL_SIZE]};
     size_t input_size = INITIAL_SIZE;
     // What is received but not yet cut lies between recv_start and recv_end. Before `searched`

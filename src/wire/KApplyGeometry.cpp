@@ -56,6 +56,11 @@ void KApplyGeometry::CopyVec3(const Vector3d& point, std::vector<double>& target
     target.at(target_base + 2) = point.y * RSCALE;
 }
 
+void KApplyGeometry::AppendDirection(const Vector3d& direction, std::vector<double>& target)
+{
+    target.insert(target.end(), {direction.x, direction.z, direction.y});
+}
+
 std::vector<double> KApplyGeometry::Vec3a(const Vector3d& point)
 {
     return {point.x * RSCALE, point.z * RSCALE, point.y * RSCALE};

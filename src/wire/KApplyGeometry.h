@@ -34,6 +34,7 @@ struct KApplyGeometry : KBase {
     static void CopyVec3(std::span<const double, 3> source, std::vector<double>& target,
                          size_t target_base);
     static void CopyVec3(const Vector3d& point, std::vector<double>& target, size_t target_base);
+    static void AppendDirection(const Vector3d& direction, std::vector<double>& target);
     static std::vector<double> Vec3a(const Vector3d& point);
     static std::vector<float> Vec3a(engine::Vector3 point);
     static std::vector<double> Vec3a(const std::vector<Vector3d>& v_list); // one flat list

@@ -25,6 +25,8 @@ namespace {
     throw fs::filesystem_error(what, file, {errno, std::generic_category()});
 }
 
+} // namespace
+
 class FileHandle {
 public:
     FileHandle(const Path& file, int flags, const char* what)
@@ -74,6 +76,8 @@ private:
     Path path;
     int handle;
 };
+
+namespace {
 
 // A file beside another one, removed again unless it took its place.
 class Beside {
@@ -219,6 +223,33 @@ void SaveFile(const Path& file, std::span<const uint8_t> bytes)
     out.Write(bytes);
     out.Finish();
     ReplaceFile(fresh.path, file);
+}
+
+FileReader::FileReader(const Path& file)
+    : handle(std::make_unique<FileHandle>(file, O_RDONLY, "can't open")), size(fs::file_size(file))
+{
+}
+FileReader::~FileReader() = default;
+
+size_t FileReader::Read(std::span<uint8_t> into)
+{
+    return handle->Read(into.data(), into.size());
+}
+
+FileWriter::FileWriter(const Path& file)
+    : handle(std::make_unique<FileHandle>(file, O_WRONLY | O_CREAT | O_TRUNC, "can't create"))
+{
+}
+FileWriter::~FileWriter() = default;
+
+void FileWriter::Write(std::span<const uint8_t> bytes)
+{
+    handle->Write(bytes);
+}
+
+void FileWriter::Finish()
+{
+    handle->Finish();
 }
 
 void ReplaceFile(const Path& from, const Path& to)

@@ -5,6 +5,7 @@
 #include <chrono>
 #include <cstdint>
 #include <filesystem>
+#include <memory>
 #include <span>
 #include <string>
 #include <string_view>
@@ -24,6 +25,37 @@ void SaveFile(const Path& file, std::span<const uint8_t> bytes); // wholly, or t
 // In one step; the old target goes only if it worked.
 void ReplaceFile(const Path& from, const Path& to);
 void MoveNew(const Path& from, const Path& to); // fails when the target exists
+
+// Files too large to be held in memory, from their beginning on.
+class FileHandle;
+class FileReader {
+public:
+    explicit FileReader(const Path& file);
+    ~FileReader();
+    uint64_t Size() const { return size; } // when it was opened
+    size_t Read(std::span<uint8_t> into);  // how much came; 0 only at the end
+
+private:
+    std::unique_ptr<FileHandle> handle;
+    uint64_t size;
+};
+// To be written beside the file that it replaces:
+//
+//     FileWriter out(path + ".new");
+//     while (…)
+//         out.Write(bytes);
+//     out.Finish();
+//     ReplaceFile(path + ".new", path);
+class FileWriter {
+public:
+    explicit FileWriter(const Path& file); // made, or emptied
+    ~FileWriter();
+    void Write(std::span<const uint8_t> bytes);
+    void Finish(); // returns when the disk has it all
+
+private:
+    std::unique_ptr<FileHandle> handle;
+};
 
 struct FileEntry {
     std::string name;

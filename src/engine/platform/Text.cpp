@@ -49,6 +49,16 @@ std::string ToUtf8(std::u16string_view text)
     return result;
 }
 
+std::u32string ToLetters(std::string_view text)
+{
+    const auto units =
+        icu::UnicodeString::fromUTF8({text.data(), static_cast<int32_t>(text.size())});
+    std::u32string letters;
+    for (int32_t i = 0; i < units.length(); i = units.moveIndex32(i, 1))
+        letters += static_cast<char32_t>(units.char32At(i));
+    return letters;
+}
+
 void AppendLetter(std::string& text, int64_t code_point)
 {
     if (code_point < 0 || code_point > 0x10FFFF || (code_point >= 0xD800 && code_point < 0xE000))

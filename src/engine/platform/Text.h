@@ -12,6 +12,7 @@ namespace engine {
 
 std::u16string ToUtf16(std::string_view text);
 std::string ToUtf8(std::u16string_view text);
+std::u32string ToLetters(std::string_view text); // by their numbers
 // Appends one letter given by its number; BadRecord for surrogates and above 0x10FFFF.
 void AppendLetter(std::string& text, int64_t code_point);
 // As people sort names, in the user's language: below 0, 0 or above 0.

@@ -23,6 +23,7 @@ TEST(Text, IsBuiltFromTheNumbersOfLetters)
     for (int64_t letter : {0x61, 0xE9, 0x20AC, 0x1F600})
         AppendLetter(text, letter);
     EXPECT_EQ(text, "aé€😀");
+    EXPECT_EQ(ToLetters(text), U"aé€😀");
     for (int64_t bad : {-1ll, 0xD800ll, 0xDFFFll, 0x110000ll, 1ll << 40})
         EXPECT_THROW(AppendLetter(text, bad), BadRecord);
 }

@@ -1,0 +1,34 @@
+#pragma once
+// The records of a model file, in their order. Such a file is what a desktop streams, stored: it
+// begins with "clearmodel" and ends with "texturescomplete". One object serves one thread.
+//
+//     ModelFileReader file(path);
+//     while (auto record = file.Next())
+//         …
+
+#include <memory>
+
+#include "engine/platform/Files.h"
+#include "wire/Demultiplexer.h"
+
+class ModelFileReader {
+public:
+    explicit ModelFileReader(const engine::Path& path);
+    // None at the end. BadRecord, with words for the person: this is no model, or it breaks off.
+    std::unique_ptr<QCommand> Next();
+
+private:
+    struct Bytes : IBinaryConnection {
+        explicit Bytes(const engine::Path& path) : file(path) {}
+        int Receive(std::span<uint8_t> input) override;
+        void SendAll(std::span<const uint8_t>) override {}
+        void Shutdown() override {}
+        engine::FileReader file;
+    };
+    // Of a record's text. More than any that is written, and no danger to the memory.
+    static constexpr size_t LONGEST_TEXT = 512u << 20;
+
+    Bytes bytes;
+    Demultiplexer records;
+    bool has_begun = false, is_whole = false;
+};

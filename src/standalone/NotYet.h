@@ -1,5 +1,0 @@
-#pragma once
-
-#include "standalone/IUpperSides.h"
-
-IModelFiles& ModelFiles(); // those that are offered, or a stand-in
