@@ -296,6 +296,10 @@ int GetCtrlModelNumberOption()
 {
     return current->ctrl_model_number();
 }
+bool EditingIsDisabledByChoice()
+{
+    return Flag("unity_editing_disabled", false, false, On::AboveZero)();
+}
 bool GetOptionRotateWorld()
 {
     return current->scene_rotate_world();

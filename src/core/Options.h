@@ -94,6 +94,7 @@ bool GetSnapRoundDistanceOption();
 bool GetRememberLocationOption();
 bool GetCtrlTooltipsOption();
 int GetCtrlModelNumberOption();                // 0: the device's own
+bool EditingIsDisabledByChoice();              // read anew each time
 bool GetOptionRotateWorld();                   // a scene turns the model to where the person looks
 const std::string& GetCurrentNotesLayerName(); // the tag of new strokes; empty: none chosen
 

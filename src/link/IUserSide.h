@@ -43,8 +43,9 @@ public:
     virtual bool IsMessageBoxVisible() const = 0;
     // Shows, where a hand presses in vain, that the first dialog wants to be touched.
     virtual void ShowTouchDialogHint(bool show) = 0;
-    // What a lost or new connection changes in open dialogs.
+    // What a new model, or a lost or new connection, changes in the open settings.
     virtual void RefreshSettingsDialog() = 0;
+    virtual void RefreshSettingsAfterModelUpdate() = 0; // if they show something of the model
     virtual void CloseCloudModelDialog() = 0;
     // Opens it without a way to close it, unless it is open. False: a cloud model is being loaded.
     virtual bool AutoShowCloudModel() = 0;

@@ -18,6 +18,7 @@
 #include "link/NetworkConn.h"
 #include "link/SplashScreen.h"
 #include "link/WaitAnimation.h"
+#include "model/DisplayOptions.h"
 #include "model/INavigationSide.h"
 #include "render/CustomSceneData.h"
 #include "render/Materials.h"
@@ -39,11 +40,11 @@ int64_t VersionNumber(double value)
     return CheckFinite::IsFinite(value) && std::abs(value) < 9e15 ? static_cast<int64_t>(value) : 0;
 }
 
-void PostRefreshOfSettings()
+void PostRefreshOfSettings(void (IUserSide::*refresh)())
 {
-    SceneLoader::OneShotEvent([] {
+    SceneLoader::OneShotEvent([refresh] {
         if (auto user = Offered<IUserSide>())
-            user->RefreshSettingsDialog();
+            ((*user).*refresh)();
     });
 }
 
@@ -195,6 +196,7 @@ void NetworkConn::CmdClearModel(const std::shared_ptr<LocalThreadConnection>& fr
     SceneLoader::Get<SplashScreen>()->ShowSplashScreen(begun.num_cdef_estimates,
                                                        from ? from->mp_session().get() : nullptr);
     SceneLoader::Get<CustomSceneData>()->ClearCustomSceneData();
+    DisplayOptions::AdjustDisplayQuality();
 
     model_source = std::make_shared<ModelSource>();
     model_source->conn.Set(from);
@@ -320,11 +322,12 @@ void NetworkConn::ModelIsNowLoaded(bool orient_anim_only)
             model_load_start_time.reset();
         }
         orient_anim_only = false;
+        PostRefreshOfSettings(&IUserSide::RefreshSettingsDialog);
     } else if (!orient_anim_only) {
         model->WarehouseDisappearsIfHighlyOutOfBounds();
+        PostRefreshOfSettings(&IUserSide::RefreshSettingsAfterModelUpdate);
     }
     model->ChangeHoleInGround();
-    PostRefreshOfSettings();
     SceneLoader::Get<VSM_Quorvane>()->RecomputeIncremental();
     if (auto selection = Offered<ISelectionSide>())
         selection->UpdateComplete(orient_anim_only);

@@ -102,6 +102,8 @@ void NetworkConn::CloseConnections()
     }
     if (cloud_conn)
         std::exchange(cloud_conn, nullptr)->Shutdown();
+    if (model)
+        model->DisableEditing(EditingIsDisabledByChoice()); // a session may have changed it
     SceneLoader::OneShotEvent([] {
         if (auto user = Offered<IUserSide>())
             user->RefreshSettingsDialog();

@@ -219,7 +219,7 @@ private:
     ActivityDetector activity_detector;
     MessageBoxes message_boxes;
     bool sends_positions_itself = false; // no tools drive it
-    uint64_t on_pause = 0, on_focus = 0, on_quit = 0;
+    uint64_t on_pause = 0, on_focus = 0, on_quit = 0, on_hide_rest = 0;
 };
 BOOST_DESCRIBE_STRUCT(NetworkConn, (engine::Component),
                       (cloudNetworkingPrefab, multiPlayerPrefab, ghostHeadset, ghostController,

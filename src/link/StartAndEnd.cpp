@@ -15,6 +15,7 @@
 #include "link/IToolSide.h"
 #include "link/LocalThreadConnection.h"
 #include "link/NetworkConn.h"
+#include "model/DisplayOptions.h"
 #include "render/CustomWarehouse.h"
 #include "render/SkyboxPicker.h"
 #include "render/TableauChanger.h"
@@ -91,6 +92,10 @@ void NetworkConn::OnStart()
         if (!focused)
             save();
     });
+    on_hide_rest = DisplayOptions::HideRestChanged().Add([hub = Ref<NetworkConn>(this)] {
+        if (hub)
+            hub->HideRestOfModelSettingChanged();
+    });
     on_quit = Frame::on_quit.Add([hub = Ref<NetworkConn>(this)] {
         if (hub)
             hub->AtQuit();
@@ -102,6 +107,7 @@ void NetworkConn::OnDestroyed()
     Frame::on_pause.Remove(on_pause);
     Frame::on_focus.Remove(on_focus);
     Frame::on_quit.Remove(on_quit);
+    DisplayOptions::HideRestChanged().Remove(on_hide_rest);
     CloseConnections(); // or its threads would never end
 }
 

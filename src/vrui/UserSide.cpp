@@ -92,6 +92,10 @@ void UserSide::RefreshSettingsDialog()
 {
     SettingsDialog::RefreshCurrentPage();
 }
+void UserSide::RefreshSettingsAfterModelUpdate()
+{
+    SettingsDialog::RefreshCurrentPageAfterModelUpdate();
+}
 void UserSide::CloseCloudModelDialog()
 {
     if (auto dialogs = Offered<IConnectionDialogs>())

@@ -21,6 +21,7 @@ public:
     bool IsMessageBoxVisible() const override;
     void ShowTouchDialogHint(bool show) override;
     void RefreshSettingsDialog() override;
+    void RefreshSettingsAfterModelUpdate() override;
     void CloseCloudModelDialog() override;
     bool AutoShowCloudModel() override;
 

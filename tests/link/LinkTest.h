@@ -51,6 +51,7 @@ struct UpperRooms : IUserSide, IToolSide, ISelectionSide, IStartupSteps {
     bool IsMessageBoxVisible() const override { return box_is_open; }
     void ShowTouchDialogHint(bool show) override { hint_is_shown = show; }
     void RefreshSettingsDialog() override {}
+    void RefreshSettingsAfterModelUpdate() override {}
     void CloseCloudModelDialog() override {}
     bool AutoShowCloudModel() override { return true; }
 

@@ -77,6 +77,7 @@ struct SnapTestRooms : IUserSide, IStartupSteps {
     bool IsMessageBoxVisible() const override { return false; }
     void ShowTouchDialogHint(bool) override {}
     void RefreshSettingsDialog() override {}
+    void RefreshSettingsAfterModelUpdate() override {}
     void CloseCloudModelDialog() override {}
     bool AutoShowCloudModel() override { return true; }
 
