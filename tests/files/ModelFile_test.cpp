@@ -1,0 +1,202 @@
+// Model files on their way there and back: opened, saved, and opened again.
+
+#include <gmock/gmock.h>
+
+#include "files/FileSaver.h"
+#include "files/ModelFileReader.h"
+#include "files/ModelFiles.h"
+#include "geometry/OwnFrame.h"
+#include "geometry/TextDefinition.h"
+#include "render/Materials.h"
+#include "standalone/IUpperSides.h"
+#include "standalone/StandaloneHandler.h"
+#include "tools/snapping/SnapTest.h"
+
+using engine::Path;
+
+ENGINE_SCENE("Scene 1", BuildSnapTestScene)
+
+namespace {
+
+struct Boxes : SnapTestRooms {
+    std::vector<std::string> shown;
+    void OpenMessageBox(const MessageBoxRequest& box) override { shown.push_back(box.text); }
+};
+
+class ModelFileTest : public SnapTest {
+protected:
+    void SetUp() override
+    {
+        SnapTest::SetUp();
+        Offer<IUserSide>(&boxes);
+        OfferModelFiles();
+        OfferLocalEngine();
+    }
+    void TearDown() override {}
+    ~ModelFileTest() override { TakeBack<IUserSide>(&boxes); }
+
+    Path Write(const std::string& name, const peers::Model& model)
+    {
+        const Path path = folder / name;
+        peers::WriteFrames(path.string(), model.frames);
+        return path;
+    }
+    void Open(const Path& path)
+    {
+        auto handler = std::make_shared<StandaloneHandler>();
+        handler->LoadStandaloneModel(path.string());
+        ASSERT_TRUE(FramesUntil([&] {
+            return Hub().StandaloneHandler() == handler && Hub().model_is_updating == false;
+        }));
+        ASSERT_EQ(Root().local_filename, path.string());
+        SettledFrames(2);
+    }
+    // What it throws comes as text; empty: it worked.
+    std::string Save(const Path& path)
+    {
+        std::atomic<bool> done = false;
+        std::string failure;
+        Root().geometry->bkgnd_thread->RWaitForSync([&, geometry = Root().geometry] {
+            try {
+                FileSaver(geometry).Th_SaveFile(path);
+            } catch (const std::exception& error) {
+                failure = error.what();
+            }
+            done = true;
+        });
+        EXPECT_TRUE(FramesUntil([&] { return done.load(); }));
+        return failure;
+    }
+
+    // The whole content; a loop may begin at any of its corners.
+    std::string Content()
+    {
+        std::ostringstream out;
+        out << std::hexfloat;
+        auto put = [&](const Vector3d& v) {
+            out << v.x + 0.0 << ' ' << v.y + 0.0 << ' ' << v.z + 0.0 << ' ';
+        };
+        std::map<int, std::shared_ptr<ComponentDefinition>> definitions;
+        for (auto& cdef : Root().geometry->Th_EnumAllComponentDefinitions())
+            definitions[*cdef->cdef_id] = cdef;
+        for (auto& [id, cdef] : definitions) {
+            const OwnFrame own(*cdef);
+            out << "definition " << id << ' ' << cdef->cdef_name << ' '
+                << cdef->is_component_instance << ' ' << int(cdef->cdef_flags) << '\n';
+            for (auto& fedef : own.fedefs) {
+                const auto* face = fedef->IfFace();
+                if (!face) {
+                    out << "edge ";
+                    put(fedef->IfEdge()->v1);
+                    put(fedef->IfEdge()->v2);
+                    out << '\n';
+                    continue;
+                }
+                out << "face " << face->mat1->name << ' ' << face->mat2->name;
+                for (auto& uv : {face->uv1, face->uv2})
+                    for (int i = 0; uv && i < 4; i++)
+                        put(Vector3d((*uv)[size_t(i)]));
+                face->ForEachLoop([&](const FaceDefinition::Loop& loop) {
+                    auto less = [](const Vector3d& a, const Vector3d& b) {
+                        return std::tie(a.x, a.y, a.z) < std::tie(b.x, b.y, b.z);
+                    };
+                    const size_t first =
+                        size_t(std::min_element(loop.begin(), loop.end(), less) - loop.begin());
+                    out << " loop ";
+                    for (size_t i = 0; i < size_t(loop.Length()); i++) {
+                        const size_t at = (first + i) % size_t(loop.Length());
+                        put(loop[at]);
+                        out << loop.EdgeHidden(at) << loop.EdgeSmooth(at) << ' ';
+                    }
+                });
+                out << '\n';
+            }
+            for (auto& text : own.texts) {
+                out << "text " << text->text << ' ' << int(text->style) << ' ';
+                put(text->v1);
+                put(text->v2);
+                out << '\n';
+            }
+            for (auto& [group_id, matrix] : own.placements) {
+                const auto group = cdef->Subgroup(group_id);
+                out << "group " << group->cdef->cdef_id.value_or(-1) << ' ' << group->material->name
+                    << ' ' << group->locked << group->no_casts_shadows << group->no_receives_shadows
+                    << ' ' << group->group_layer << ' ';
+                for (int i = 0; i < 16; i++)
+                    out << matrix(i, 0) + 0.0 << ' ';
+                if (const auto& moves = group->animation)
+                    out << int(moves->variable) << ' ' << moves->minimum << ' ' << moves->maximum
+                        << ' ' << moves->speed << ' ' << moves->sequence.size();
+                if (group->dyn_comp_attrs)
+                    for (auto& attribute : group->dyn_comp_attrs->attrs)
+                        out << ' ' << attribute;
+                out << '\n';
+            }
+        }
+        for (auto& material : Root().materials->GetNonDefaultModelMaterials()) {
+            const engine::Color color = material->color;
+            out << "material " << material->name << ' ' << material->display_name << ' ' << color.r
+                << ' ' << color.a << ' ' << material->width_inches << ' ' << material->extra.size()
+                << ' ' << material->transparency_in_texture << '\n';
+        }
+        return out.str();
+    }
+
+    Boxes boxes;
+    const Path folder = engine::DocumentsFolder();
+};
+
+} // namespace
+
+TEST_F(ModelFileTest, ATownIsTheSameEachTimeItIsOpened)
+{
+    Open(Write("town.quorvane", peers::MakeTown()));
+    const std::string arrived = Content();
+    ASSERT_EQ(Save(folder / "1.quorvane"), "");
+    Open(folder / "1.quorvane");
+    const std::string first = Content();
+    ASSERT_EQ(Save(folder / "2.quorvane"), "");
+    Open(folder / "2.quorvane");
+    EXPECT_TRUE(Content() == first);
+    auto lines = [](const std::string& text, const std::string& start) {
+        std::multiset<std::string> found;
+        std::istringstream in(text);
+        for (std::string line; std::getline(in, line);)
+            if (line.starts_with(start))
+                found.insert(line);
+        return found;
+    };
+    EXPECT_EQ(lines(first, "text"), lines(arrived, "text"));
+    EXPECT_EQ(lines(first, "group"), lines(arrived, "group"));
+    EXPECT_EQ(lines(first, "edge"), lines(arrived, "edge"));
+    EXPECT_EQ(lines(first, "material"), lines(arrived, "material"));
+    EXPECT_EQ(lines(first, "face").size(), lines(arrived, "face").size());
+    EXPECT_THAT(boxes.shown, testing::IsEmpty());
+}
+
+TEST_F(ModelFileTest, ASaveThatFailsLeavesTheOldFileAndNothingBeside)
+{
+    Open(Write("box.quorvane", peers::MakeBox()));
+    const Path path = folder / "box.quorvane";
+    const auto before = engine::ReadFile(path);
+    std::filesystem::create_directories(folder / "full.quorvane" / "in the way");
+    EXPECT_NE(Save(folder / "full.quorvane"), "");
+    EXPECT_FALSE(std::filesystem::exists(folder / "full.quorvane.new"));
+    EXPECT_TRUE(FramesUntil([&] { return boxes.shown.size() == 1; }));
+    EXPECT_EQ(engine::ReadFile(path), before);
+}
+
+TEST_F(ModelFileTest, AFileThatBreaksOffSaysSoAndHoldsNothingUp)
+{
+    const Path path = Write("town.quorvane", peers::MakeTown());
+    const auto whole = engine::ReadFile(path);
+    for (size_t size : {size_t(0), size_t(10), whole.size() / 2, whole.size() - 1}) {
+        engine::SaveFile(path, std::span(whole).first(size));
+        boxes.shown.clear();
+        std::make_shared<StandaloneHandler>()->LoadStandaloneModel(path.string());
+        ASSERT_TRUE(FramesUntil([&] { return !boxes.shown.empty(); })) << size;
+        EXPECT_THAT(boxes.shown[0], testing::EndsWith("truncated file"));
+        EXPECT_FALSE(Hub().IsStandaloneEditing());
+    }
+    Open(Write("box.quorvane", peers::MakeBox()));
+}
