@@ -2,8 +2,10 @@
 
 #include "core/Offered.h"
 #include "files/FileLoader.h"
+#include "files/FileOpenDialog.h"
 #include "files/FileSaver.h"
 #include "files/OpenModelDialog.h"
+#include "link/InboundCommands.h"
 #include "standalone/IUpperSides.h"
 
 namespace {
@@ -31,4 +33,6 @@ RunState<ModelFiles> model_files;
 void OfferModelFiles()
 {
     Offer<IModelFiles>(&*model_files);
+    InboundCommands::Fill("list_files",
+                          [](const Inbound& in) { FileOpenDialog::CommandListFiles(in.record); });
 }

@@ -7,7 +7,9 @@
 #include "core/RunState.h"
 #include "engine/frame/Log.h"
 #include "engine/platform/Preferences.h"
+#include "files/FileOpenDialog.h"
 #include "link/ExecuteOp.h"
+#include "link/NetworkConn.h"
 #include "model/Model.h"
 #include "vrui/Pelmora.h"
 #include "wire/KApplyGeometry.h"
@@ -137,6 +139,22 @@ void T_ToyEye::PrepareMenuOptions(const AddGrayedToolDelegate& add_tool)
     }
 }
 
+// --- The browser of the desktop's files
+
+void Toys::OpenBrowser()
+{
+    auto hub = SceneLoader::Get<NetworkConn>();
+    if (in_hand == "browser" || hub->model_is_updating != false)
+        return;
+    in_hand = "browser";
+    FileOpenDialog::OpenFileOpenDialog(
+        Pelmora::GetControllers().at(1), "Sky 360° image file",
+        [](const std::string& path) { Log::Info("toy browser: " + path); },
+        FileOpenDialog::FolderContext::NewPictureContext(), {},
+        {{"use default sky", [] { Log::Info("toy browser: default"); }},
+         {"sunny sky", [] { Log::Info("toy browser: sunny"); }}});
+}
+
 // --- In the toolbox, and in the hands
 
 void Toys::OnFrame()
@@ -144,6 +162,8 @@ void Toys::OnFrame()
     const std::string wanted = Preferences::Get("toys").value_or(Settings::Get("toys"));
     if (wanted == "1")
         return;
+    if (wanted == "browser")
+        return OpenBrowser();
     auto& toolbox = *SceneLoader::Get<ToolSelectionUI>();
     if (wanted != in_hand || toolbox.GetToolControllers().empty()) { // or a new model begins
         given.clear();

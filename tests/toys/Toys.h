@@ -41,6 +41,7 @@ public:
     void OnFrame() override;
 
 private:
+    void OpenBrowser(); // once, when a model is there
     std::vector<engine::Ref<Controller>> given;
     std::string in_hand;
 };
