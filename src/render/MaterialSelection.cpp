@@ -122,6 +122,8 @@ bool Materials::SourceUV::Active()
         tex_uv = MakeUVQMatrixTex(*fdef, (on_front ? fdef->uv1 : fdef->uv2).get(), *ggeom,
                                   needs_default_position);
         srcmat = fdef->GetSourceMaterial(on_front);
+        const Vector3d origin = fdef->plane.normal * -fdef->plane.distance;
+        points = {origin, origin + Vector3d(fdef->ortho_x), origin + Vector3d(fdef->ortho_y)};
     }
     return tex_uv && srcmat->width_inches > 1e-5f && srcmat->height_inches > 1e-5f;
 }

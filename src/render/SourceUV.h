@@ -2,8 +2,10 @@
 // How the texture of a picked face lies, so that the paint bucket can let it run on over another
 // one. Main thread; Active needs the geometry's read lock.
 
+#include <array>
 #include <optional>
 
+#include "core/Vector3d.h"
 #include "render/Materials.h"
 
 class FaceDefinition;
@@ -17,6 +19,9 @@ public:
     bool Active(); // false: that side has no mapping
     // Of a point of the model, in repeats of the texture. Active must have been true.
     engine::Vector2 GetUV(engine::Vector3 point) const;
+    // Three points of its plane that say how the texture lies, a metre apart. They stay, whatever
+    // becomes of the face after the first question.
+    const std::array<Vector3d, 3>& Points() const { return points; }
 
 private:
     const std::shared_ptr<FaceDefinition> fdef;
@@ -24,4 +29,5 @@ private:
     const std::shared_ptr<GroupGeometry> ggeom;
     std::shared_ptr<SourceMaterial> srcmat; // none until the first question, like the next one
     std::optional<engine::Matrix4x4> tex_uv;
+    std::array<Vector3d, 3> points;
 };
