@@ -119,6 +119,8 @@ enum OverlayId {
     OV_TEXT_MOVE,
     OV_LABEL_EDGES,                      // four, by how a label is highlighted
     OV_LOUDSPEAKER = OV_LABEL_EDGES + 4, // two
+    OV_BUCKET = 1570,                    // painting; the spheres of the quick palette keep 0
+    OV_BUCKET_WITH_ARROW,
     OV_ANIMATION_TOOL = 1600,
     OV_ANIMATION_MOVES,
     OV_ANIMATION_TURNS,

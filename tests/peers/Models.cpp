@@ -308,6 +308,8 @@ Model MakeModel(const std::string& name, int size)
         return MakeSquare();
     if (name == "box")
         return MakeBox();
+    if (name == "samples")
+        return MakeSamples();
     if (name == "yard")
         return MakeYard();
     if (name == "town")

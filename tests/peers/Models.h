@@ -62,6 +62,18 @@ struct Block {
 };
 Model MakeBlocks(const std::vector<Block>& blocks);
 
+// For painting: a cube whose top, 22, is "Red" and whose wall towards the viewer, 23, has "Tiles";
+// and three places, 41 to 43, of the component "Panel", an upright square metre, 31. "Blue" is
+// nowhere.
+struct SamplesLook {
+    enum { DEFAULT = -1, RED, BLUE, TILES }; // materials by their place in the table
+    int wall = TILES, panel = DEFAULT;       // faces 23 and 31
+    bool locked_panels = false;
+    int more_materials = 0;         // in many colours
+    std::vector<std::string> named; // and these
+};
+Model MakeSamples(const SamplesLook& look = {});
+
 // To walk in, display scale 1: open ground with a wall on the right, a pane of glass behind, a
 // patch on the left where nobody may stand, and ahead two blocks, one low enough to step on.
 Model MakeYard();

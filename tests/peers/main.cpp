@@ -18,10 +18,11 @@ constexpr int DEFAULT_PORT = 17352;
 constexpr char GROUP[] = "224.0.0.166";
 
 constexpr char HELP[] =
-    R"(quorvane-peer [--host 127.0.0.1] [--port 17352] [--find] [--model square|box|yard|town|FILE]
+    R"(quorvane-peer [--host 127.0.0.1] [--port 17352] [--find] [--model NAME]
               [--size N] [--cached] [--write FILE] [--script FILE|-]
 
 Connects to a headset, streams the model (square), prints each record received and ends with the link.
+  --model   square, box, yard, samples, town, or a file
   --find    asks the host and the whole local network, and connects to whoever answers first
   --cached  offers payloads by their checksum first
   --write   stores the stream in a file instead; --model FILE streams such a file
