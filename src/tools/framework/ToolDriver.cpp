@@ -7,11 +7,12 @@
 #include "model/Model.h"
 #include "tools/framework/ISnapping.h"
 #include "tools/framework/LocalTool.h"
+#include "tools/framework/PopupDialogTool.h"
 #include "tools/framework/TextOnController.h"
 #include "tools/framework/ToolPopupMenu.h"
 #include "tools/framework/ToolSelectionUI.h"
 #include "vrui/Pelmora.h"
-#include "vrui/PopupDialog.h"
+#include "vrui/SettingsDialog.h"
 
 using namespace engine;
 
@@ -348,6 +349,8 @@ void ToolDriver::InitiateTracking(ToolBase& tool, Controller& controller)
     s.clicking_status = controller.triggerPressed() ? PRESSED : STARTED_OR_LOCKED;
     s.locked_using_tb = nullptr;
     WithSnapping([](ISnapping& snapping) { snapping.ResetLock(); });
+    if (!Ref(&tool).As<PopupDialogTool>()) // the settings let the model show
+        PopupDialogsContainer::ReplaceMaterialWithTransparent<SettingsDialog>(true);
 }
 void ToolBase::StartUsingTool(ToolBase& tool, Controller& controller,
                               bool wait_for_press_and_release)
@@ -384,6 +387,7 @@ void ToolDriver::LeaveClickMode()
     ToolBase::RemoveTextOnControllers();
     CancelOtherCtrlTeleport();
     PopupDialog::CloseExistingTemporaryDialog(); // a keypad for a use that is over
+    PopupDialogsContainer::ReplaceMaterialWithTransparent<SettingsDialog>(false);
 }
 
 void ToolBase::ContinueLockingUsingTool()

@@ -106,6 +106,10 @@ void ToolSelectionUI::OnStart()
         console->SetActive(false);
     }
     ToolsChoiceDialog::LoadDisabledTools(*this);
+    Model::EditingSwitched().Add([toolbox = Ref(this)] {
+        if (toolbox)
+            toolbox->UpdateAllowedActions();
+    });
 }
 
 void ToolSelectionUI::StartupActivate()
