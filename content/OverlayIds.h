@@ -121,6 +121,7 @@ enum OverlayId {
     OV_LOUDSPEAKER = OV_LABEL_EDGES + 4, // two
     OV_BUCKET = 1570,                    // painting; the spheres of the quick palette keep 0
     OV_BUCKET_WITH_ARROW,
+    OV_MATERIALS,
     OV_ANIMATION_TOOL = 1600,
     OV_ANIMATION_MOVES,
     OV_ANIMATION_TURNS,

@@ -2,6 +2,7 @@
 
 #include "content/OverlayIds.h"
 #include "content/tools/drawing/Pointers.h"
+#include "content/tools/framework/ToolSigns.h"
 #include "content/tools/framework/Toolbox.h"
 #include "content/vrui/Solids.h"
 #include "painting/PaintingSide.h"
@@ -160,11 +161,16 @@ ENGINE_MATERIAL("Painting/Checkerboard", "Paint",
 #define RIM(path, ...)                                                                             \
     ENGINE_MATERIAL(path, "Silhouette", [](Material& m) {                                          \
         m.Set("g_vOutlineColor", Color __VA_ARGS__);                                               \
-        m.Set("g_vMaskedOutlineColor", Color __VA_ARGS__);                                         \
+        m.Set("g_vMaskedOutlineColor", Color{0, 0, 0, 0});                                         \
         m.Set("g_flOutlineWidth", 0.003f);                                                         \
     })
 RIM("Painting/Touched Rim", {1, 0.55f, 0, 1})
 RIM("Painting/Current Rim", {0.05f, 0.45f, 1, 1})
+
+ENGINE_TEMPLATE("Painting/Materials", [](SceneObject& root) {
+    signs::FillCommand(root, "d 7 16.5 4; d 17 16.5 4; d 7 7 4; d 17 7 4", "Materials", "materials",
+                       OV_MATERIALS);
+})
 
 static const bool BUCKET = AddTool("Bucket", [](GrayTool& icon) {
     auto look = [](const char* name) {
@@ -192,6 +198,7 @@ static const bool BUCKET = AddTool("Bucket", [](GrayTool& icon) {
     tool->defaultMatForPointer = look("Default");
     tool->genericMatForPointerOpaque = look("Opaque");
     tool->genericMatForPointerTransparent = look("Transparent");
+    tool->tableauMaterialsPrefab = Resource<GrayTool>("Painting/Materials");
 });
 
 ENGINE_TEMPLATE("PaintingSide", [](SceneObject& root) { root.Add<PaintingSide>(); })

@@ -1,6 +1,7 @@
 // What the laser of the paint bucket would paint, and how it says so.
 
 #include "core/Options.h"
+#include "painting/MaterialBaseContent.h"
 #include "painting/T_Bucket.h"
 
 using namespace engine;
@@ -67,7 +68,7 @@ T_Bucket::Pick T_Bucket::PresetTarget()
     return things == 1 && !thing->IsLocked() ? thing : nullptr;
 }
 
-T_Bucket::Aim T_Bucket::AimLaser(const Controller& ctrl, const Pick& preset, bool in_stroke) const
+T_Bucket::Aim T_Bucket::AimLaser(Controller& ctrl, const Pick& preset, bool in_stroke) const
 {
     Aim aim;
     Pick hit = preset;
@@ -81,6 +82,8 @@ T_Bucket::Aim T_Bucket::AimLaser(const Controller& ctrl, const Pick& preset, boo
         aim.ray = found.ray;
         aim.length = found.time;
         hit = found.closest;
+        if (!in_stroke && AimAtPanel(aim, ctrl))
+            return aim;
     }
     if (!hit) {
         Miss(aim);
@@ -91,6 +94,23 @@ T_Bucket::Aim T_Bucket::AimLaser(const Controller& ctrl, const Pick& preset, boo
         aim.line = applyMat;
     }
     return aim;
+}
+
+// A trigger that is held takes each sphere that the laser passes.
+bool T_Bucket::AimAtPanel(Aim& aim, Controller& ctrl) const
+{
+    const auto hit = MaterialBaseContent::TryPickMaterialFromRay(ctrl, aim.ray);
+    if (!hit)
+        return false;
+    aim.length = hit->distance;
+    aim.line = hit->index >= 0 ? takeSphereMat : betweenSpheresMat;
+    aim.hint = "select material";
+    if (hit->index >= 0) {
+        MaterialBaseContent::EnterTemporarilyFromAfar(hit->index);
+        if (ctrl.triggerPressed())
+            MaterialBaseContent::ClickOnTemporaryMaterial();
+    }
+    return true;
 }
 
 void T_Bucket::Miss(Aim& aim) const

@@ -16,7 +16,6 @@ Ref<Texture> CurrentPicture(const SourceMaterial& material)
 namespace {
 
 constexpr int MERIDIANS = 33, PARALLELS = 17; // the last meridian is the first one again
-constexpr float RADIUS = 0.027f;
 
 std::vector<uint32_t> Grid(uint32_t vertices_a_point, uint32_t first, bool turned)
 {
@@ -43,7 +42,7 @@ Owned<Mesh> MakeSphere(bool with_inside)
             const Vector3 out{std::cos(latitude) * std::cos(longitude), std::sin(latitude),
                               std::cos(latitude) * std::sin(longitude)};
             for (int side = 0; side < (with_inside ? 2 : 1); ++side) {
-                sphere->vertices.push_back(RADIUS * out);
+                sphere->vertices.push_back(MAT_SPHERE_RADIUS * out);
                 sphere->normals.push_back(side == 0 ? -out : out);
                 sphere->uv.emplace_back(float(i) / 16, float(k) / 16, 0, 0);
             }
@@ -65,11 +64,7 @@ RunState<Spheres> spheres;
 
 } // namespace
 
-Ref<Mesh> MaterialSphere()
+Ref<Mesh> GetMatSphereMesh(bool double_sided)
 {
-    return spheres->plain.Get();
-}
-Ref<Mesh> MaterialSphereWithInside()
-{
-    return spheres->with_inside.Get();
+    return double_sided ? spheres->with_inside.Get() : spheres->plain.Get();
 }

@@ -7,8 +7,8 @@
 // Its texture, or the small picture of one from a library; none: it has a colour only.
 engine::Ref<engine::Texture> CurrentPicture(const SourceMaterial& material);
 
-// A sphere of 5.4 cm around which a texture runs twice. Its normals point inwards. The other one
-// has two parts: the inside, then the outside with normals of its own, for what lets light through.
-// Both are shared.
-engine::Ref<engine::Mesh> MaterialSphere();
-engine::Ref<engine::Mesh> MaterialSphereWithInside();
+// A sphere of 5.4 cm around which a texture runs twice. Its normals point inwards. The double-sided
+// one has two parts: the inside, then the outside with normals of its own, for what lets light
+// through. Both are shared.
+constexpr float MAT_SPHERE_RADIUS = 0.027f;
+engine::Ref<engine::Mesh> GetMatSphereMesh(bool double_sided);

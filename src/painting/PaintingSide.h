@@ -19,5 +19,8 @@ public:
                             std::shared_ptr<Materials::SourceUV> source_uv) override;
     void SkmMaterialStillSelected(std::shared_ptr<SourceMaterial> mat_in_model,
                                   std::shared_ptr<SourceMaterial> mat_skm) override;
+
+private:
+    uint64_t on_folders = 0;
 };
 BOOST_DESCRIBE_STRUCT(PaintingSide, (engine::Component), ())

@@ -2,6 +2,7 @@
 // materials that were used last.
 
 #include "painting/MaterialPicture.h"
+#include "painting/MaterialsDialog.h"
 #include "painting/T_Bucket.h"
 #include "tools/framework/ToolSelectionUI.h"
 
@@ -70,7 +71,7 @@ Ref<GrayTool> T_Bucket::GetMatPrefab() const
         return shown->sphere;
     auto sphere = SceneObject::Create(PALETTE);
     sphere->SetActive(false);
-    sphere->Add<MeshHolder>()->mesh = MaterialSphereWithInside();
+    sphere->Add<MeshHolder>()->mesh = GetMatSphereMesh(true);
     sphere->Add<MeshRenderer>()->materials = {tiledCheckerboard};
     auto icon = sphere->Add<GrayTool>();
     icon->displayName = PALETTE;
@@ -105,10 +106,9 @@ Ref<GrayTool> T_Bucket::AddSphere(const std::shared_ptr<SourceMaterial>& materia
         if (!icon->onActivate)
             bucket->ShowOnSphere(*icon, *material, touched);
     };
-    icon->executeCmd = [material, bucket](Controller& ctrl) {
+    icon->executeCmd = [material](Controller& ctrl) {
         ActionTakeMaterial(material);
-        SceneLoader::Get<ToolSelectionUI>()->ChangeSelectedTool(ctrl,
-                                                                *bucket->object->Get<GrayTool>());
+        MaterialCommands::SwitchToBucketTool(&ctrl);
     };
     return icon;
 }
@@ -116,6 +116,7 @@ Ref<GrayTool> T_Bucket::AddSphere(const std::shared_ptr<SourceMaterial>& materia
 void T_Bucket::PrepareMenuOptions(const AddGrayedToolDelegate& add_tool)
 {
     constexpr Vector3 FIRST{0.13f, 0.06f, 0}; // from the bucket's icon, as the steps
+    constexpr Vector3 PANEL_BUTTON{0, 0.09f, 0};
     constexpr float STEP_RIGHT = 0.076f, STEP_UP = 0.08f;
     const Ref<GrayTool> own = object->Get<GrayTool>();
     if (!shown->bucket) {
@@ -140,4 +141,12 @@ void T_Bucket::PrepareMenuOptions(const AddGrayedToolDelegate& add_tool)
             below = sphere;
         left = sphere;
     }
+
+    auto panel = Instantiate(tableauMaterialsPrefab, transform->Parent());
+    panel->transform->SetLocalPosition(own->original_xyz() + PANEL_BUTTON);
+    panel->executeCmd = [](Controller& ctrl) {
+        PopupDialogsContainer::OpenDialog<MaterialsDialog>({.ctrl = &ctrl});
+        MaterialCommands::SwitchToBucketTool(&ctrl);
+    };
+    add_tool(panel, own);
 }

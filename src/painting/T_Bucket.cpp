@@ -5,6 +5,7 @@
 #include "engine/platform/Numbers.h"
 #include "link/ExecuteOp.h"
 #include "link/NetworkConn.h"
+#include "painting/MaterialBaseContent.h"
 #include "tools/framework/GrayTool.h"
 #include "tools/snapping/SelectionQueries.h"
 
@@ -303,8 +304,6 @@ void T_Bucket::SendStroke(const Stroke& painted, const RecordList& edges)
 
 std::vector<PopupMenuItem> T_Bucket::ToolMenuCommands(Controller& ctrl)
 {
-    const char* const about_palette = "The quick palette is the list of\nthe 11 most recent "
-                                      "materials shown\nabove the paint bucket in the tools.";
     const auto access = Selection::geometry()->WaitReadAccess();
     const FaceSide side = ctrl.GetAdditionalData(pointed_at);
     const auto here = side.face ? side.VisibleMaterial() : nullptr;
@@ -325,7 +324,7 @@ std::vector<PopupMenuItem> T_Bucket::ToolMenuCommands(Controller& ctrl)
              Item::ActionIf(bool(here), sample)),
         Item(here ? "sample and add to quick palette"
                   : "add '" + current->display_name + "' to quick palette",
-             Item::ActionIf(!current->is_default_material, sample_and_add), about_palette),
+             Item::ActionIf(!current->is_default_material, sample_and_add), ABOUT_PALETTE),
         Item::separator(),
         Item(
             "paint faces inside groups", Item::BulletIf(!whole),

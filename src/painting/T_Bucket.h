@@ -91,10 +91,11 @@ private:
     // ── The laser (BucketLaser.cpp) ──
     static Pick PresetTarget(); // what the selection says: one face or group, or its edges
     static bool OnFront(const Controller& ctrl, const Pick& pick); // as the hand points at it
-    Aim AimLaser(const Controller& ctrl, const Pick& preset, bool in_stroke) const;
+    Aim AimLaser(Controller& ctrl, const Pick& preset, bool in_stroke) const;
     void AimAt(Aim& aim, const Pick& hit, bool is_preset, bool in_stroke) const;
     bool AimIsLocked(Aim& aim, const Selection::SelectGroup& group) const;
     void Miss(Aim& aim) const;
+    bool AimAtPanel(Aim& aim, Controller& ctrl) const; // false: it isn't there
     void DrawAim(Controller& ctrl, const Aim& aim) const;
     static void DrawHighlight(const Aim& aim);
 
