@@ -1,0 +1,3 @@
+#include "tools/snapping/SnapTest.h"
+
+ENGINE_SCENE("Scene 1", BuildSnapTestScene)
