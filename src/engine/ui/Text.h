@@ -84,7 +84,7 @@ private:
 Vector2 Measure(std::string_view text, const TextStyle& style, float width = 0);
 int Advance(char32_t letter, int size); // whole units; 0 for a letter that the font lacks
 
-BOOST_DESCRIBE_STRUCT(TextStyle, (), (size, align, rich, bold, italic, wrap))
+BOOST_DESCRIBE_STRUCT(TextStyle, (), (size, align, rich, bold, italic, wrap, dots))
 BOOST_DESCRIBE_STRUCT(Text, (Graphic), (text, style))
 BOOST_DESCRIBE_STRUCT(TextMesh, (Component), (text, style, color))
 
