@@ -1,6 +1,9 @@
 // Model files on their way there and back: opened, saved, and opened again.
 
+#include <csignal>
+
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 
 #include "files/FileSaver.h"
 #include "files/ModelFileReader.h"
@@ -51,8 +54,8 @@ protected:
         ASSERT_EQ(Root().local_filename, path.string());
         SettledFrames(2);
     }
-    // What it throws comes as text; empty: it worked.
-    std::string Save(const Path& path)
+    // What it throws comes as text; empty: it worked. `meanwhile` runs once it has begun.
+    std::string Save(const Path& path, const std::function<void()>& meanwhile = {})
     {
         std::atomic<bool> done = false;
         std::string failure;
@@ -64,8 +67,27 @@ protected:
             }
             done = true;
         });
+        if (meanwhile) {
+            while (!std::filesystem::exists(path.string() + ".new"))
+                std::this_thread::yield();
+            meanwhile();
+        }
         EXPECT_TRUE(FramesUntil([&] { return done.load(); }));
         return failure;
+    }
+
+    static void LimitFiles(rlim_t bytes) // a write beyond that fails, or ends the process
+    {
+        rlimit limit;
+        getrlimit(RLIMIT_FSIZE, &limit);
+        limit.rlim_cur = std::min(bytes, limit.rlim_max);
+        setrlimit(RLIMIT_FSIZE, &limit);
+    }
+    static std::vector<double> Payload(const peers::Frame& frame)
+    {
+        std::vector<double> numbers(frame.raw.size() / 8);
+        std::memcpy(numbers.data(), frame.raw.data(), frame.raw.size());
+        return numbers;
     }
 
     // The whole content; a loop may begin at any of its corners.
@@ -171,6 +193,91 @@ TEST_F(ModelFileTest, ATownIsTheSameEachTimeItIsOpened)
     EXPECT_EQ(lines(first, "edge"), lines(arrived, "edge"));
     EXPECT_EQ(lines(first, "material"), lines(arrived, "material"));
     EXPECT_EQ(lines(first, "face").size(), lines(arrived, "face").size());
+    EXPECT_THAT(boxes.shown, testing::IsEmpty());
+
+    auto pictures = [&](const char* name) {
+        std::map<std::string, peers::Bytes> files;
+        for (const auto& frame : peers::ReadFrames((folder / name).string()))
+            if (frame.record.at("cmd") == "texture" && !frame.record.contains("id_list"))
+                files[frame.record.at("name")] = frame.raw;
+        return files;
+    };
+    const auto stored = pictures("2.quorvane");
+    EXPECT_EQ(stored.size(), 5u); // plain rows have become files, too
+    for (auto& [name, file] : pictures("town.quorvane"))
+        EXPECT_TRUE(stored.at(name) == file) << name; // to the byte
+}
+
+TEST_F(ModelFileTest, ASquareAndATextAreStoredAsADesktopSendsThem)
+{
+    constexpr double K = 39.37007874015748;
+    peers::ModelWriter writer;
+    auto& top = writer.AddDefinition("").content;
+    top.AddPolygon({peers::Loop{{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}}});
+    top.AddText({0, 0, 0}, {0, 0, 1}, U"Hi", peers::Entities::Leader::Arrow);
+    Open(Write("square.quorvane", writer.Finish()));
+    ASSERT_EQ(Save(folder / "saved.quorvane"), "");
+    const auto frames = peers::ReadFrames((folder / "saved.quorvane").string());
+    const auto numbers = Payload(frames.at(3));
+    ASSERT_EQ(numbers.size(), 44u + 11);
+    EXPECT_EQ(numbers[0], 12293);
+    EXPECT_EQ(std::vector(numbers.begin() + 5, numbers.begin() + 12),
+              (std::vector<double>{-1, -1, 2, 3, 4, 5, 0}));
+    EXPECT_EQ(numbers[12], 8193);
+    EXPECT_EQ(std::vector(numbers.end() - 11, numbers.end()),
+              (std::vector<double>{11366, 6, 0, 0, 0, 0, 0, K, 2, 72, 105}));
+}
+
+TEST_F(ModelFileTest, AProcessThatDiesAtAWriteLosesNothing)
+{
+    GTEST_FLAG_SET(death_test_style, "threadsafe"); // each one runs this test from its beginning
+    const char* given = std::getenv("FILE_TO_SAVE");
+    const Path path = given ? Path(given) : folder / "kept.quorvane";
+    if (!given) {
+        Write("kept.quorvane", peers::MakeBox());
+        setenv("FILE_TO_SAVE", path.c_str(), 1);
+    }
+    const auto before = engine::ReadFile(path);
+    auto save = [&](rlim_t bytes) {
+        Open(Write("town.quorvane", peers::MakeTown()));
+        std::filesystem::remove_all(folder.parent_path()); // nobody does it later
+        LimitFiles(bytes);
+        _exit(Save(path).empty() ? 0 : 1);
+    };
+    for (rlim_t bytes : {0, 100, 20'000, 200'000}) {
+        EXPECT_EXIT(save(bytes), testing::KilledBySignal(SIGXFSZ), "");
+        EXPECT_EQ(engine::ReadFile(path), before);
+        EXPECT_LE(engine::ListFiles(folder).size(), 2u); // and what was begun
+    }
+    EXPECT_EXIT(save(RLIM_INFINITY), testing::ExitedWithCode(0), "");
+    EXPECT_NE(engine::ReadFile(path), before);
+    EXPECT_EQ(engine::ListFiles(folder).size(), 1u);
+    unsetenv("FILE_TO_SAVE");
+}
+
+TEST_F(ModelFileTest, AFullDiskLeavesTheOldFile)
+{
+    const Path path = Write("town.quorvane", peers::MakeTown());
+    const auto before = engine::ReadFile(path);
+    Open(path);
+    const auto handler = std::signal(SIGXFSZ, SIG_IGN);
+    LimitFiles(20'000);
+    EXPECT_NE(Save(path), "");
+    LimitFiles(RLIM_INFINITY);
+    std::signal(SIGXFSZ, handler);
+    EXPECT_EQ(engine::ReadFile(path), before);
+    EXPECT_EQ(engine::ListFiles(folder).size(), 1u);
+    EXPECT_TRUE(FramesUntil([&] { return boxes.shown.size() == 1; }));
+}
+
+TEST_F(ModelFileTest, AFileThatIsRenamedWhileItIsSavedDoesntComeBack)
+{
+    const Path path = Write("box.quorvane", peers::MakeBox()), renamed = folder / "new.quorvane";
+    Open(path);
+    EXPECT_NE(Save(path, [&] { std::filesystem::rename(path, renamed); }), "");
+    EXPECT_EQ(engine::ListFiles(folder).size(), 1u);
+    EXPECT_EQ(Save(renamed), "");
+    SettledFrames(5);
     EXPECT_THAT(boxes.shown, testing::IsEmpty());
 }
 

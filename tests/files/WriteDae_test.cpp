@@ -21,7 +21,35 @@ struct WriteDaeTest : RunTest {
     }
 };
 
+// What a program says about the file, line by line; its exit status goes into `status`.
+std::string Ask(const std::string& program, const engine::Path& file, int& status)
+{
+    const std::string command = program + " '" + file.string() + "' 2>&1";
+    std::FILE* answer = popen(command.c_str(), "r");
+    std::string text;
+    for (int c; (c = std::fgetc(answer)) != EOF;)
+        text += char(c);
+    status = pclose(answer);
+    return text;
+}
+
 } // namespace
+
+TEST_F(WriteDaeTest, OthersCanReadIt)
+{
+    for (const auto& model : {peers::MakeBox(), peers::MakeTown()}) {
+        Export(model);
+        int status;
+        const std::string found = Ask("opencolladavalidator", folder / "out.dae", status);
+        EXPECT_EQ(status, 0) << found.substr(0, 2000);
+    }
+    Export(peers::MakeBox());
+    int status;
+    const std::string known = Ask("assimp info", folder / "out.dae", status);
+    EXPECT_EQ(status, 0);
+    EXPECT_THAT(known, testing::ContainsRegex("Vertices: +26"));
+    EXPECT_THAT(known, testing::ContainsRegex("Faces: +13"));
+}
 
 TEST_F(WriteDaeTest, ABoxHasItsSidesAndItsLooseEdge)
 {
