@@ -33,6 +33,7 @@ const std::vector<std::string> FOLDERS{"model",
                                        "notes",
                                        "painting",
                                        "settings",
+                                       "settings/options",
                                        "pointcloud",
                                        "cloud"};
 
