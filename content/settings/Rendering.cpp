@@ -1,0 +1,73 @@
+// How the model looks: the model at the left, its sun and fog at the right, the quality below.
+
+#include "content/vrui/Parts.h"
+#include "content/vrui/SettingsPages.h"
+#include "settings/SettingsRendering.h"
+
+using namespace engine;
+using namespace parts;
+
+static const bool RENDERING =
+    AddSettingsPage(SettingsPage::Rendering, "Rendering", [](Ref<RectTransform> place) {
+        constexpr float QUALITY = 250;
+        auto page = place->object->Add<SettingsRendering>();
+        page->beginsGroup = true;
+        auto [left, right] = Columns<2>(Fill(AddRect(place, "Look"), 0, QUALITY));
+
+        Rows model(left);
+        page->followsToggle = AddToggle(model.Next(), "Follow", "As on the desktop");
+        auto edges = model.Next();
+        page->showEdgesToggle =
+            AddToggle(Fill(AddRect(edges, "Show"), 0, 0, 200), "Edges", "Show edges");
+        auto more = AddRect(edges, "More");
+        more->SetInset(0, true, 0, 180);
+        page->edgeOptionsButton = AddButton(more, "Edge Options", "Edges...");
+        page->hideRestToggle = AddToggle(model.Next(), "Hide Rest", "Hide the rest of the model");
+        page->alphaRestSlider = AddSlider(model.Next(), "Rest", "Opacity of the rest (", 0, 20, 20);
+        page->alphaRestSlider->slider->whole = true;
+        page->groupsFrameToggle = AddToggle(model.Next(), "Frames", "Frames around groups");
+        page->textLabelsToggle = AddToggle(model.Next(), "Labels", "Text labels");
+        page->textScaleSlider = AddSlider(model.Next(), "Text Size", "Size of texts (", -8, 8, 0);
+
+        Rows sun(right);
+        page->useTimeDateToggle = AddToggle(sun.Next(), "By Date", "Sun by date and time");
+        auto time = sun.Next();
+        page->shadowTimeSlider = AddSlider(time, "Time", "Time (", 0, 86400, 43200);
+        page->timeHint = AddHint(time->object, "Position of the sun outside the warehouse.");
+        auto warning =
+            AddText(time, "Warn", "⚠", TEXT_SIZE, Align::UpperRight, {0.8f, 0.35f, 0, 1});
+        warning->raycast_target = false;
+        page->timeWarning = warning->object;
+        page->shadowDateSlider = AddSlider(sun.Next(), "Date", "Date (", 0, 365, 172);
+        page->shadowDateSlider->slider->whole = true;
+        page->turnsWithModelToggle = AddToggle(sun.Next(), "Turns", "Sun turns with the model");
+        page->fogSlider = AddSlider(sun.Next(), "Fog", "Fog", 0, 1, 0);
+        page->fogBrightnessSlider =
+            AddSlider(sun.Next(), "Brightness", "Brightness of the fog", 0, 1, 0.8f);
+
+        auto below = AtBottom(AddRect(place, "Quality"), 0, QUALITY - GAP);
+        Rows quality(below);
+        constexpr float UNIT_WIDTH = 270;
+        auto speed = AtTop(AddRect(below, "Speed"), 0, 40);
+        AddText(speed, "Unit", "images a second", SMALL_SIZE, Align::LowerRight, QUIET_TEXT);
+        page->fpsText = AddText(Fill(AddRect(speed, "Count"), 0, 0, UNIT_WIDTH), "FPS", "",
+                                SMALL_SIZE, Align::LowerRight, QUIET_TEXT);
+        quality.Heading("Quality");
+        const char* const names[] = {"Quality (",  "Shadows (",      "Ambient light (",
+                                     "Contrast (", "Dark corners (", "Against flicker"};
+        for (int row = 0; row < 2; ++row) {
+            auto columns = Columns<3>(quality.Next());
+            for (int k = 0; k < 3; ++k)
+                page->settingSliders.push_back(
+                    AddSlider(columns[size_t(k)], "Slider", names[3 * row + k], 0, 100, 0));
+        }
+        AddHint(page->settingSliders[4]->object,
+                "Dark shadows in the corners.  EXPERIMENTAL on standalone\nheadsets!  This is "
+                "relatively expensive to compute.\nMonitor the speed (images per second) if you "
+                "enable this.\nWe recommend PC VR for faster and better-looking results.");
+        AddHint(page->settingSliders[5]->object, "Not available for now on\nstandalone VR devices");
+        auto snail = AddText(page->settingSliders[4]->transform.As<RectTransform>(), "Snail",
+                             "slow", SMALL_SIZE, Align::UpperRight, {0.8f, 0.35f, 0, 1});
+        snail->raycast_target = false;
+        page->snail = snail->object;
+    });
