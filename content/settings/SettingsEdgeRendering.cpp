@@ -46,7 +46,7 @@ static const bool EDGES =
 
         rows.Heading("Behind faces");
         page->backfacesEdgesToggle =
-            AddToggle(rows.Next(), "Behind Faces", "Edges show through the faces before them");
+            AddToggle(rows.Next(), "Behind Faces", "Edges show through faces in front of them");
         auto behind = rows.Next(2 * ROW + BETWEEN_ROWS);
         page->transparencyOpts = behind->object;
         Rows options(behind);
