@@ -278,6 +278,8 @@ void UdpSocket::Connect(std::string_view host, uint16_t port)
     std::unique_ptr<addrinfo, decltype(&freeaddrinfo)> owner(found, freeaddrinfo);
     auto native = *reinterpret_cast<sockaddr_in*>(found->ai_addr);
     native.sin_port = htons(port);
+    constexpr int USUAL_REACH = 64; // routers
+    SetOption(socket, IPPROTO_IP, IP_TTL, USUAL_REACH, "can't lift the reach of a socket");
     if (connect(socket.Get(), reinterpret_cast<sockaddr*>(&native), sizeof native) != 0)
         Fail("can't reach " + name);
 }

@@ -70,11 +70,12 @@ private:
     SocketHandle socket;
 };
 
-class UdpSocket { // sends one hop far
+class UdpSocket { // sends one hop far, unless it is connected
 public:
     // With a group it also gets what is sent to the group through the local address's interface.
     UdpSocket(Address local, std::optional<uint32_t> group = {});
-    void Connect(std::string_view host, uint16_t port); // resolves: not on the main thread
+    // Resolves: not on the main thread. From then on it hears that host alone.
+    void Connect(std::string_view host, uint16_t port);
     // To where it is connected, unless told otherwise.
     bool Send(std::span<const uint8_t> bytes, std::optional<Address> to = {});
     int Receive(std::span<uint8_t> into, Address& from); // 0: nothing there
@@ -120,7 +121,9 @@ public:
 
     void Connect(std::string url);                           // returns at once
     void Send(std::span<const uint8_t> bytes, bool is_text); // queues; nothing once it is closed
-    void Close();                                            // after what is queued, but within 5 s
+    // Background threads: waits until fewer bytes than that are queued, or the socket has ended.
+    void WaitForRoom(size_t fewer_than);
+    void Close(); // after what is queued, but within 5 s
     // Waits in real time until it has left: for the end of the program.
     bool SendLast(std::string_view text, double seconds);
 

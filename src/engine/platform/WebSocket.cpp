@@ -204,6 +204,37 @@ struct WebSocketLine {
             SayGoodbye();
     }
 
+    // Of what was queued, from any thread.
+    void AddUnsent(size_t bytes)
+    {
+        std::lock_guard hold(unsent_lock);
+        unsent += bytes;
+    }
+    void TakeUnsent(size_t bytes)
+    {
+        {
+            std::lock_guard hold(unsent_lock);
+            unsent -= bytes;
+        }
+        less_unsent.notify_all();
+    }
+    void End()
+    {
+        {
+            std::lock_guard hold(unsent_lock);
+            ended = true;
+        }
+        less_unsent.notify_all();
+    }
+    void WaitForRoom(size_t fewer_than)
+    {
+        constexpr double FOREVER = 1e9;
+        std::unique_lock hold(unsent_lock);
+        auto room = [&] { return ended || unsent < fewer_than; };
+        while (!room())
+            Clock::Wait(less_unsent, hold, FOREVER, room);
+    }
+
     asio::io_context io{1};
     std::atomic<bool> ended = false;
     std::function<void()> on_open, on_close;
@@ -274,6 +305,7 @@ private:
                 return; // the read ends as well, and tells
             if (queue.front().left)
                 queue.front().left->set_value();
+            TakeUnsent(queue.front().bytes.size());
             queue.pop_front();
             if (!queue.empty())
                 WriteNext();
@@ -326,6 +358,10 @@ private:
     beast::flat_buffer received;
     std::deque<Message> queue;
     bool open = false, stopped = false;
+
+    std::mutex unsent_lock; // guards `unsent`, and `ended` while it changes
+    std::condition_variable_any less_unsent;
+    size_t unsent = 0; // bytes
 };
 
 namespace {
@@ -336,7 +372,7 @@ void Run(WebSocketLine& line)
         line.Start();
         line.io.run();
     });
-    line.ended = true;
+    line.End();
     if (line.on_close)
         Guarded(line.on_close);
     // The line itself may be kept for a while, but not what its handlers share.
@@ -407,10 +443,19 @@ void WebSocketClient::Connect(std::string text)
 
 void WebSocketClient::Send(std::span<const uint8_t> bytes, bool is_text)
 {
+    if (!line)
+        return;
+    line->AddUnsent(bytes.size());
     WebSocketLine::Message message{{bytes.begin(), bytes.end()}, is_text, nullptr};
     Post(line, [message = std::move(message)](WebSocketLine& to) mutable {
         to.Queue(std::move(message));
     });
+}
+
+void WebSocketClient::WaitForRoom(size_t fewer_than)
+{
+    if (line)
+        line->WaitForRoom(fewer_than);
 }
 
 void WebSocketClient::Close()
@@ -425,6 +470,7 @@ bool WebSocketClient::SendLast(std::string_view text, double seconds)
     WebSocketLine::Message message{
         {text.begin(), text.end()}, true, std::make_shared<std::promise<void>>()};
     auto left = message.left->get_future();
+    line->AddUnsent(text.size());
     Post(line, [message = std::move(message)](WebSocketLine& to) mutable {
         to.Queue(std::move(message));
     });
