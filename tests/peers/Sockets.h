@@ -1,0 +1,34 @@
+#pragma once
+// The WebSockets of a scripted server: all paths on one port, each socket under a number. Its
+// callbacks come one at a time, on its own thread. The header is C++17, as the library behind it.
+
+#include <functional>
+#include <memory>
+#include <string>
+
+namespace peers {
+
+class Sockets {
+public:
+    struct Events {
+        std::function<void(int socket, const std::string& path)> opened; // with what follows "?"
+        std::function<void(int socket, const std::string& bytes, bool is_text)> received;
+        std::function<void(int socket)> closed;
+    };
+    Sockets(int port, Events events); // 0: any free one
+    ~Sockets();
+    Sockets(const Sockets&) = delete;
+
+    int Port() const;
+    // Any thread; one that is gone hears nothing.
+    void Send(int socket, std::string bytes, bool is_text);
+    void Cut(int socket);  // as a broken line would
+    void Hold(int socket); // it falls silent, and hears nothing more
+    void Every(int milliseconds, std::function<void()> run);
+
+private:
+    struct Server;
+    std::unique_ptr<Server> server;
+};
+
+} // namespace peers
