@@ -165,6 +165,7 @@ void SplashScreen::OnFrame()
 void SplashScreen::AllComplete()
 {
     Show(ShowLevel::Ready);
+    ShowCollabScreenNote(false);
     SceneLoader::Get<WaitAnimation>()->HideWaitAnimation();
 }
 
