@@ -1,7 +1,6 @@
 // The model's tags: what shows stands at the left of each, what else one does with it at the right.
 
 #include "settings/SettingsLayers.h"
-#include "content/tools/framework/ToolSigns.h"
 #include "content/vrui/Parts.h"
 #include "content/vrui/SettingsPages.h"
 
@@ -31,16 +30,13 @@ Ref<LayerLine> AddLayerLine(const ScrollList& list, std::string name, float word
 } // namespace
 
 static const bool TAGS = AddSettingsPage(SettingsPage::Tags, "Tags", [](Ref<RectTransform> place) {
-    const char* PENCIL = "f 3 3 4.5 8.5 8.5 4.5;f 5.5 9.5 14 18 18 14 9.5 5.5;"
-                         "f 15 19 17.5 21.5 21.5 17.5 19 15";
-    const char* ARROW = "f 8 5 17 12 8 19";
     constexpr Color FOLDER{0, 0, 0, 0.1f};
     auto page = place->object->Add<SettingsLayers>();
     const ScrollList list = AddScrollList(place, "Tags");
     page->list = list.lines;
 
     auto tag = page->layerItemPrefab = AddLayerLine(list, "Tag", INSET + BOX + 4);
-    tag->notes = AddLineKnob(tag->line, "Notes", signs::Picture(PENCIL, {1, 1, 1, 1}));
+    tag->notes = AddLineKnob(tag->line, "Notes", "✎");
     tag->notes->resting = MAIN;
     tag->line->onlyTouched.pop_back(); // the chosen tag always shows it
     tag->notes->object->SetActive(true);
@@ -48,8 +44,7 @@ static const bool TAGS = AddSettingsPage(SettingsPage::Tags, "Tags", [](Ref<Rect
 
     auto folder = page->folderItemPrefab = AddLayerLine(list, "Folder", INSET + BOX + BOX + 8);
     folder->line->SetColors(FOLDER, TITLE_TEXT);
-    folder->expand = AddKnob(folder->transform.As<RectTransform>(), "Expand",
-                             signs::Picture(ARROW, {1, 1, 1, 1}));
+    folder->expand = AddKnob(folder->transform.As<RectTransform>(), "Expand", "▸");
     auto arrow = folder->expand->transform.As<RectTransform>();
     arrow->SetAnchors({0, 0.5f}, {0, 0.5f});
     arrow->SetOffsets({INSET + BOX, -BOX / 2}, {INSET + BOX + BOX, BOX / 2});
