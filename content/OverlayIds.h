@@ -103,6 +103,7 @@ enum OverlayId {
     OV_TELEPORT_SETTINGS,
     OV_PHOTO_FRAME,
     OV_PHOTO_CAMERA,
+    OV_SCALE_LABEL,
 
     OV_SECTION_PLANE_TOOL = 1450, // notes, up to 1499
     OV_SECTION_PLANE_MOVING,
@@ -125,4 +126,12 @@ enum OverlayId {
     OV_ANIMATION_TOOL = 1600,
     OV_ANIMATION_MOVES,
     OV_ANIMATION_TURNS,
+
+    OV_HEADSET = 1520, // of other people, and what they hold
+    OV_CONTROLLER,
+    OV_CONTROLLER_LEFT,
+    OV_CONTROLLER_RIGHT,
+    OV_TELEPORT_BEAM,
+    OV_HAND_LEFT,
+    OV_HAND_RIGHT,
 };

@@ -1,5 +1,6 @@
 // What shows between two hands that hold the model.
 
+#include "content/OverlayIds.h"
 #include "content/vrui/Parts.h"
 #include "content/vrui/Solids.h"
 #include "engine/scene/Template.h"
@@ -15,6 +16,7 @@ ENGINE_MATERIAL("Navigation/Span", "UnlitTransparent", [](Material& m) {
 ENGINE_TEMPLATE("Navigation/Scale Label", [](SceneObject& root) {
     constexpr float LETTER_UNIT = 0.0002f; // metres
     auto hint = root.Add<O_TextHint>();
+    hint->overlay_id = OV_SCALE_LABEL;
     const Color dark{0.3f, 0.05f, 0.45f, 1};
     hint->colors = {dark, dark, dark, dark, dark};
     auto canvas = RectTransform::Create("Text", root.transform);

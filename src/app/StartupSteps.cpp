@@ -1,6 +1,7 @@
 #include "app/StartupSteps.h"
 
-#include "core/NotYet.h"
+#include "cloud/CloudRoom.h"
+#include "cloud/SerializeVRTools.h"
 #include "core/Offered.h"
 #include "core/SceneLoader.h"
 #include "core/StartupSteps.h"
@@ -25,9 +26,9 @@ public:
     Ref<SceneObject> InitializeWarehouse() override { return CustomWarehouse::Initialize(); }
     void RegisterPrefabs(Ref<Object> made, const std::string& name) override
     {
-        NotYet("the overlays of other users");
+        SerializeVRTools::RegisterPrefabs(made, name);
     }
-    void RegisterDone() override {}
+    void RegisterDone() override { SerializeVRTools::RegisterDone(); }
     Ref<Transform> ModelRoot() override { return SceneLoader::Get<Model>()->transform; }
     void ShowOnlyInWarehouse(Ref<SceneObject> static_geometry) override
     {
@@ -40,6 +41,7 @@ public:
         OfferSnapping();
         OfferModelFiles();
         OfferLocalEngine();
+        OfferCloudRoom();
         ToolDriver::InitializeAfterLoading();
     }
     void EnterWarehouse() override { TableauChanger::UpdateTableau(TableauChanger::Warehouse); }

@@ -50,8 +50,16 @@ public:
     int32_t NextInt() { return Read<int32_t>(); }
     uint32_t NextUInt() { return Read<uint32_t>(); }
     float NextFloat() { return Read<float>(); }
-    engine::Vector2 NextVector2() { return Read<engine::Vector2>(); }
-    engine::Vector3 NextVector3() { return Read<engine::Vector3>(); }
+    engine::Vector2 NextVector2()
+    {
+        const float x = NextFloat(), y = NextFloat();
+        return {x, y};
+    }
+    engine::Vector3 NextVector3()
+    {
+        const float x = NextFloat(), y = NextFloat(), z = NextFloat();
+        return {x, y, z};
+    }
     engine::Quaternion NextLowPrecisionQuaternion();
 
 private:

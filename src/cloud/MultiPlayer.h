@@ -65,10 +65,9 @@ public:
         std::unique_ptr<OverlayList> model_ghosts, model_selection_ghosts; // none: not seen
         Timed::Time timeout; // when the ghosts go, unless a packet comes
         bool bell_sound_played = false;
-        // This player's own copies of the templates; none while no ghost shows.
-        std::vector<engine::Ref<O_HeadSetAndController>> ghost_prefabs;
+        bool avatar_shown = false;
 
-        bool IsAvatarShown() const { return !ghost_prefabs.empty(); }
+        bool IsAvatarShown() const { return avatar_shown; }
         void DestroyModels(bool play_bell_again);
     };
     const std::map<int, OtherPlayer>& EnumOtherPlayers() const { return other_players; } // by id
@@ -82,9 +81,9 @@ public:
     // ── What the session says; no colour: that of the name ──
     using OptColor = std::optional<engine::Color>;
     void MsgConnected(int new_id, const std::string& player_name, OptColor opt_color, int opt_flags,
-                      const std::vector<double>& opt_param);
+                      const std::optional<std::vector<double>>& opt_param);
     void MsgRenamePlayer(int player_id, const std::string& player_name, OptColor opt_color,
-                         int opt_flags, const std::vector<double>& opt_param);
+                         int opt_flags, const std::optional<std::vector<double>>& opt_param);
     void MsgDisconnected(int old_id, int remaining_count); // the count includes me
     void MsgForceMute(int mute) { SendVoiceData(!(mute & 1)); }
     void MsgForceReadOnly(int ro) { DisableEditing(ro & 1); }
@@ -115,9 +114,10 @@ public:
 
 private:
     RawBytes GetPositionUpdate(bool serialize_tools, bool& required_packet);
-    void ReadEntries(BinaryUnbuilder& in, size_t end, int sender, OtherPlayer& player, float k);
+    void WriteMe(BinaryBuilder& out) const;
+    void ReadPlayers(BinaryUnbuilder& in, size_t end, int sender, OtherPlayer& player, float k);
     void ReadTools(BinaryUnbuilder& in, int sender, OtherPlayer& player, float k);
-    engine::Ref<O_HeadSetAndController> GetGhostPrefab(OtherPlayer& player, int object_id);
+    engine::Ref<O_HeadSetAndController> GetGhostPrefab(int object_id) const; // or none
     void RemoveRemotePlayersIfTimeout(Timed::Time now);
     void PlayBell();
     void StartVoice(const std::vector<std::string>& server);

@@ -91,4 +91,12 @@ public:
     static engine::Ref<engine::Material> GetToolTransferTempMaterial(engine::Color col);
     static engine::Ref<engine::Material> GetGroupFlashMaterial(engine::Color col);
 };
-BOOST_DESCRIBE_STRUCT(SelectionAssets, (), ())
+BOOST_DESCRIBE_STRUCT(SelectionAssets, (),
+                      (emptyMeshPrefab, instancedEdgesPrefab, instancedThickEdgesPrefab,
+                       instancedFacesPrefab, instancedSelFacesPrefab, instancedCylindersPrefab,
+                       smallSpherePrefab, verySmallSpherePrefab, inputPointPrefab,
+                       inputPointFromTapeMeasurePrefab, crossPointerPrefab,
+                       crossTransparentPointerPrefab, lockPrefab, lockUnlockedPrefab,
+                       lockRedPrefab, lockRedUnlockedPrefab, tinySpherePrefab, cantUseToolPrefab,
+                       snapDistancePrefab, textHintPrefab, cylinderPrefab, rulerPrefabs,
+                       snatchIconPrefabs, snatchIconGroupPrefabs))

@@ -102,4 +102,4 @@ private:
     bool ready = false;
     mutable int cache_last_selected_index = 0;
 };
-BOOST_DESCRIBE_STRUCT(Selection, (), ())
+BOOST_DESCRIBE_STRUCT(Selection, (SelectionAssets), ())

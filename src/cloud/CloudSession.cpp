@@ -1,0 +1,153 @@
+#include "cloud/CloudSession.h"
+
+#include <arpa/inet.h>
+
+#include "cloud/CloudIdentity.h"
+#include "core/Offered.h"
+#include "core/SceneLoader.h"
+#include "engine/platform/Preferences.h"
+#include "link/IUserSide.h"
+#include "link/NetworkConn.h"
+#include "wire/DownloadStats.h"
+#include "wire/GenericThreadConnection.h"
+
+using namespace engine;
+
+struct CloudSession::CCommand {
+    std::string cmd;
+    std::optional<std::string> v;
+    ModelList models;
+    BOOST_DESCRIBE_CLASS(CCommand, (), (cmd, v, models), (), ())
+};
+
+std::shared_ptr<CloudSession> CloudSession::Create(std::string device_key)
+{
+    auto session = std::make_shared<CloudSession>();
+    SceneLoader::OneShotEvent(
+        [session, device_key = std::move(device_key)] { session->Start(device_key); });
+    return session;
+}
+
+CloudSession::~CloudSession()
+{
+    if (ws)
+        ws->Close();
+}
+
+// Connecting a datagram socket only chooses the way; nothing is sent.
+std::string CloudSession::GetLocalIP()
+{
+    constexpr uint16_t PORT = 17352;
+    try {
+        UdpSocket probe{Address()};
+        probe.Connect(Settings::Get("route_address", "192.0.2.1"), PORT);
+        const std::string address = probe.Local().Text();
+        return address.substr(0, address.find(':'));
+    } catch (const std::exception&) {
+        Log::Warning("GetLocalIP() failed");
+        return "";
+    }
+}
+
+void CloudSession::Start(const std::string& device_key)
+{
+    if (!IsCurrent())
+        return;
+    CloudIdentity::SessionChanged()();
+    std::string server = Preferences::Get("unity_quest_connection_server").value_or("");
+    if (server.find_first_not_of(" \t\r\n") == server.npos)
+        server = Settings::Get("relay_server");
+    const bool has_server = !server.empty();
+    ws = std::make_shared<RetryWebSocket>();
+    const auto weak = weak_from_this();
+    ws->on_message = [weak](std::span<const uint8_t> bytes, bool is_text) {
+        if (auto session = weak.lock())
+            session->Received(bytes, is_text);
+    };
+    ws->on_error = [](const std::string&) { CloudIdentity::ConnectionError()(); };
+    ws->on_close = [weak, has_server] {
+        if (auto session = weak.lock())
+            session->Shutdown(has_server); // without one there is nothing to try again
+    };
+    ws->Connect(has_server ? server + "?devid=" + device_key + "&cinfo=" + GetLocalIP() : "");
+}
+
+void CloudSession::Shutdown(bool try_to_reconnect)
+{
+    SceneLoader::OneShotEvent([session = shared_from_this(), try_to_reconnect] {
+        if (session->ws)
+            session->ws->Close();
+        session->incoming_raw.End();
+        CloudIdentity::StopSession(*session, try_to_reconnect);
+    });
+}
+
+void CloudSession::SendAll(std::span<const uint8_t> rawdata)
+{
+    if (ws->IsClosed())
+        throw ConnectionLost("the relay link has ended");
+    DownloadStats::main_upload.Add(float(rawdata.size()));
+    ws->SendInPieces(rawdata);
+    ws->WaitForRoom();
+}
+
+void CloudSession::Received(std::span<const uint8_t> bytes, bool is_text)
+{
+    DownloadStats::main_download.Add(float(bytes.size()));
+    if (!is_text) {
+        if (!std::exchange(first_direct_message, true))
+            SceneLoader::OneShotEvent(
+                [session = shared_from_this()] { session->StartDirectCloudConnection(); });
+        incoming_raw.Add(bytes);
+        return;
+    }
+    auto command = GenericThreadConnection::FromJson<CCommand>(
+        {reinterpret_cast<const char*>(bytes.data()), bytes.size()});
+    SceneLoader::OneShotEvent([session = shared_from_this(), command = std::move(command)] {
+        session->AcceptMessage(command);
+    });
+}
+
+bool CloudSession::IsCurrent()
+{
+    if (CloudIdentity::Session().get() == this)
+        return true;
+    Shutdown(false);
+    return false;
+}
+
+void CloudSession::SetState(SessionState next)
+{
+    state = next;
+    CloudIdentity::SessionChanged()();
+}
+
+void CloudSession::AcceptMessage(const CCommand& command)
+{
+    if (!IsCurrent())
+        return;
+    if (command.cmd == "unique_id") {
+        if (!command.v || command.v->empty() || !unique_short_id.empty())
+            return;
+        unique_short_id = *command.v;
+        CloudIdentity::InitializeUniqueShortId(unique_short_id);
+        SetState(SessionState::Connected);
+    } else if (command.cmd == "model_list") {
+        CloudIdentity::UpdateModelList(*this, command.models);
+    } else if (command.cmd == "close_link") {
+        Shutdown(true);
+        SceneLoader::Get<NetworkConn>()->ShutdownConn();
+    }
+}
+
+void CloudSession::StartDirectCloudConnection()
+{
+    if (!IsCurrent())
+        return;
+    if (state != SessionState::Connected)
+        return Shutdown(false); // nobody can know the code yet
+    SceneLoader::Get<NetworkConn>()->AcceptedCloudConnection(shared_from_this(), nullptr, false);
+    if (auto user = Offered<IUserSide>())
+        user->CloseCloudModelDialog();
+    SetState(SessionState::DirectCloud);
+}

@@ -1,0 +1,66 @@
+#include "cloud/CollabSession.h"
+
+#include <algorithm>
+
+#include "cloud/MultiPlayerNetworking.h"
+#include "core/Offered.h"
+#include "core/SceneLoader.h"
+#include "link/NetworkConn.h"
+
+namespace {
+RunState<std::shared_ptr<MultiPlayerNetworking>> current;
+}
+
+std::optional<std::string> CollabSession::ValidCode(std::string_view code)
+{
+    constexpr size_t DIGITS = 9, LONGEST = 99;
+    constexpr std::string_view BLANKS = " \t\r\n";
+    if (code.size() < DIGITS || code.size() > LONGEST ||
+        code.find_first_not_of(BLANKS) == code.npos)
+        return std::nullopt;
+    code.remove_prefix(code.find_first_not_of(BLANKS));
+    code = code.substr(0, code.find_last_not_of(BLANKS) + 1);
+    std::string digits(code);
+    std::erase(digits, ' ');
+    if (digits.size() != DIGITS ||
+        !std::ranges::all_of(digits, [](char c) { return c >= '0' && c <= '9'; }))
+        return std::nullopt;
+    return digits.substr(0, 3) + " " + digits.substr(3, 3) + " " + digits.substr(6);
+}
+
+void CollabSession::Start(const std::string& code, Listener listener, bool session_reloading)
+{
+    Stop();
+    SceneLoader::Get<NetworkConn>()->ShutdownConn();
+    *current = MultiPlayerNetworking::Create(code, std::move(listener), session_reloading);
+}
+
+void CollabSession::Stop()
+{
+    if (auto session = std::exchange(*current, nullptr))
+        session->Shutdown();
+}
+
+std::shared_ptr<MultiPlayerNetworking> CollabSession::Current()
+{
+    return *current;
+}
+
+void CollabSession::Reload(const std::string& code)
+{
+    // Two rounds later: what ends now has ended by then.
+    SceneLoader::OneShotEvent(
+        [code] { SceneLoader::OneShotEvent([code] { Start(code, {}, true); }); });
+}
+
+void CollabSession::CodeFromDesktop(const std::string& code)
+{
+    SceneLoader::OneShotEvent([code] {
+        if (auto panel = Offered<ICodePanel>())
+            return panel->JoinWithCode(code);
+        if (auto valid = ValidCode(code))
+            Start(*valid);
+        else
+            engine::Log::Warning("a desktop sent a session's code that is none");
+    });
+}

@@ -1,0 +1,45 @@
+#pragma once
+// The way of voices to their server. A WebSocket joins the room, brings the key that begins each
+// datagram, and carries what must arrive; UDP carries speech. The server puts a time stamp at the
+// end of what it sends and wants to see the newest one soon in what it gets: so it measures the
+// way.
+//
+// Main thread, unless it says otherwise.
+
+#include <atomic>
+#include <memory>
+#include <mutex>
+#include <set>
+#include <vector>
+
+#include "cloud/DSoundNetwork.h"
+#include "engine/platform/Net.h"
+
+class DSoundClient : public engine::VoiceTransport {
+public:
+    DSoundClient(engine::Ref<engine::Voice> voice, ClientConnectionDetails addr);
+    ~DSoundClient() override;
+
+    void Connect() override;
+    void ReadMessages() override;
+    void SendReliable(std::span<const uint8_t> packet) override;
+    void SendUnreliable(std::span<const uint8_t> packet) override;
+    void KeepAlive(float seconds); // each frame, with the time since the last one
+
+    // Whose packets come badly; any thread.
+    struct BadConnections {
+        std::mutex lock;
+        std::set<int> ids;
+    };
+    static BadConnections& Bad();
+
+private:
+    struct Link; // what the socket's thread shares with this
+    std::vector<uint8_t> WithTimeStamp(std::span<const uint8_t> before,
+                                       std::span<const uint8_t> packet);
+
+    std::shared_ptr<Link> link;
+    ClientConnectionDetails addr;
+    int most_recently_sent_timestamp = 0; // -1: say something, whatever it is
+    float delay_before_keepalive_delay = 0, delay_before_empty_packet = 0; // seconds
+};

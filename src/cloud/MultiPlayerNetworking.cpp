@@ -1,0 +1,383 @@
+#include "cloud/MultiPlayerNetworking.h"
+
+#include <random>
+
+#include "core/Offered.h"
+#include "core/SceneLoader.h"
+#include "engine/platform/Preferences.h"
+#include "link/IUserSide.h"
+#include "link/NetworkConn.h"
+#include "wire/DownloadStats.h"
+#include "wire/GenericThreadConnection.h"
+#include "wire/KApplyGeometry.h"
+
+using namespace engine;
+
+namespace {
+
+struct MMultiEdit { // the first message
+    std::string cmd = "multiedit", hash, user_name;
+    uint32_t color = 0;
+    int flags = 0;
+    std::vector<double> param;
+    int reloading = 0;
+};
+struct MRenamePlayer {
+    std::string cmd = "rename_player", user_name;
+    uint32_t color = 0;
+    int flags = 0;
+    std::vector<double> param;
+};
+struct MForceCmd {
+    std::string cmd;
+    int id = 0, flags = 0;
+};
+struct MSharedData {
+    std::string cmd = "shared_data";
+    int id = 0;
+    std::string v;
+    std::vector<double> param;
+};
+struct MRally {
+    std::string cmd = "teleport_around_me";
+    std::vector<float> center, forward, right; // in inches, Z up
+    float scale = 1;
+};
+BOOST_DESCRIBE_STRUCT(MMultiEdit, (), (cmd, hash, user_name, color, flags, param, reloading))
+BOOST_DESCRIBE_STRUCT(MRenamePlayer, (), (cmd, user_name, color, flags, param))
+BOOST_DESCRIBE_STRUCT(MForceCmd, (), (cmd, id, flags))
+BOOST_DESCRIBE_STRUCT(MSharedData, (), (cmd, id, v, param))
+BOOST_DESCRIBE_STRUCT(MRally, (), (cmd, center, forward, right, scale))
+
+// My position, in the stream of records: the only one without a command.
+struct MPositionMsg : KBase {
+    int rawlength = 0;
+    MultiPlayer::PositionUpdate update;
+
+    std::span<const uint8_t> GetRawData() const override
+    {
+        return {update.rawdata.begin(), update.rawdata.end()};
+    }
+    bool FollowedByFeedbackFlush() const override { return false; }
+    bool LogOutboundPacket() const override { return false; }
+    bool IsPositionPacket() const override { return !update.required; }
+};
+BOOST_DESCRIBE_STRUCT(MPositionMsg, (KBase), (rawlength))
+
+} // namespace
+
+struct MultiPlayerNetworking::CCommand {
+    std::string cmd, v;
+    int id = 0;
+    uint32_t count = 0;
+    std::vector<std::string> names;
+    int flags = 0;
+    std::optional<std::vector<double>> param;
+    BOOST_DESCRIBE_CLASS(CCommand, (), (cmd, v, id, count, names, flags, param), (), ())
+};
+
+const std::string& MultiPlayerNetworking::GetProcessUid()
+{
+    static const std::string uid = [] {
+        constexpr int DIGITS = 45;
+        std::random_device random;
+        std::string digits;
+        for (int i = 0; i < DIGITS; ++i)
+            digits += char('0' + random() % 10);
+        return digits;
+    }();
+    return uid;
+}
+
+// ── Life ──
+
+std::shared_ptr<MultiPlayerNetworking>
+MultiPlayerNetworking::Create(std::string code_hash, CollabSession::Listener listener,
+                              bool session_reloading)
+{
+    auto session = std::make_shared<MultiPlayerNetworking>();
+    session->code_hash = std::move(code_hash);
+    session->listener = std::move(listener);
+    session->session_reloading = session_reloading;
+    SceneLoader::OneShotEvent([session] { session->Start(); });
+    return session;
+}
+
+MultiPlayerNetworking::~MultiPlayerNetworking()
+{
+    if (ws)
+        ws->Close();
+}
+
+void MultiPlayerNetworking::Start()
+{
+    std::string server = Preferences::Get("unity_multiedit_server").value_or("");
+    if (server.find_first_not_of(" \t\r\n") == server.npos)
+        server = Settings::Get("multiedit_server");
+    ws = std::make_shared<RetryWebSocket>();
+    // The channel lives longer than this: each handler asks whether it still matters.
+    const auto weak = weak_from_this();
+    auto later = [weak](auto act) {
+        return [weak, act](auto... values) {
+            if (auto session = weak.lock())
+                act(*session, values...);
+        };
+    };
+    ws->on_open = [weak, later] {
+        SceneLoader::OneShotEvent(later([](MultiPlayerNetworking& s) { s.ChannelOpened(); }));
+    };
+    ws->on_message = later([](MultiPlayerNetworking& session, std::span<const uint8_t> bytes,
+                              bool is_text) { session.Received(bytes, is_text); });
+    ws->on_error = later([](MultiPlayerNetworking& session, const std::string& why) {
+        session.DisplayError("Network error (" + why + ")");
+    });
+    ws->on_close = later([](MultiPlayerNetworking& session) { session.ChannelClosed(); });
+    if (!multiplayer)
+        multiplayer =
+            Instantiate(SceneLoader::Get<NetworkConn>()->multiPlayerPrefab)->Get<MultiPlayer>();
+    ws->Connect(server.empty() ? "" : server + "?uid=" + GetProcessUid());
+}
+
+void MultiPlayerNetworking::ChannelOpened()
+{
+    if (!multiplayer)
+        return ws->Close();
+    published_settings = MultiPlayer::MySettings();
+    MMultiEdit join;
+    join.hash = code_hash;
+    std::erase(join.hash, ' ');
+    join.user_name = published_settings->user_name;
+    join.color = published_settings->PackedColor();
+    join.flags = published_settings->flags;
+    join.param = published_settings->param;
+    join.reloading = session_reloading;
+    Send(join);
+}
+
+void MultiPlayerNetworking::ChannelClosed()
+{
+    const bool by_itself = session_will_reload;
+    End();
+    session_will_reload = by_itself;
+    SceneLoader::OneShotEvent([session = shared_from_this()] { session->ReloadHint(); });
+}
+
+void MultiPlayerNetworking::ReloadHint()
+{
+    if (std::exchange(session_will_reload, false))
+        CollabSession::Reload(code_hash);
+}
+
+void MultiPlayerNetworking::Shutdown()
+{
+    SceneLoader::OneShotEvent([session = shared_from_this()] { session->End(); });
+}
+
+void MultiPlayerNetworking::End()
+{
+    session_will_reload = false;
+    DoneStartingUp();
+    if (ws)
+        ws->Close();
+    if (multiplayer)
+        Destroy(std::exchange(multiplayer, nullptr)->object);
+    incoming_raw.End();
+}
+
+void MultiPlayerNetworking::DoneStartingUp()
+{
+    if (auto done = std::exchange(listener.done_starting_up, nullptr))
+        SceneLoader::OneShotEvent(done);
+}
+
+void MultiPlayerNetworking::DisplayConnectionProgress(const std::string& progress)
+{
+    if (listener.on_connection_progress)
+        SceneLoader::OneShotEvent(
+            [tell = listener.on_connection_progress, progress] { tell(progress); });
+}
+
+void MultiPlayerNetworking::DisplayError(const std::string& error)
+{
+    Log::Warning(error);
+    SceneLoader::OneShotEvent([session = shared_from_this(), error] {
+        if (session->listener.on_error && session->multiplayer)
+            session->listener.on_error(error);
+    });
+}
+
+// ── Sending ──
+
+template <class M>
+void MultiPlayerNetworking::Send(const M& message)
+{
+    if (ws)
+        ws->Send(ToJson(message));
+}
+
+void MultiPlayerNetworking::SendAll(std::span<const uint8_t> rawdata)
+{
+    if (rawdata.empty())
+        return;
+    if (ws->IsClosed())
+        throw ConnectionLost("the session has ended");
+    ws->SendInPieces(rawdata);
+    DownloadStats::main_upload.Add(float(rawdata.size()));
+    ws->WaitForRoom();
+}
+
+void MultiPlayerNetworking::SendPositionUpdate()
+{
+    if (!multiplayer)
+        return;
+    auto update = multiplayer->TryGetPositionUpdate(true);
+    if (!update)
+        return;
+    const auto& mine = MultiPlayer::MySettings();
+    if (published_settings && !published_settings->SameSettings(mine)) {
+        published_settings = mine;
+        MRenamePlayer rename;
+        rename.user_name = mine.user_name;
+        rename.color = mine.PackedColor();
+        rename.flags = mine.flags;
+        rename.param = mine.param;
+        Send(rename);
+    }
+    auto message = NewRecord<MPositionMsg>();
+    message->rawlength = int(update->rawdata.size());
+    message->update = std::move(*update);
+    SceneLoader::Get<NetworkConn>()->ExecuteDirectOperation(message);
+}
+
+void MultiPlayerNetworking::MuteButtonClicked(int id, bool change_to_muted)
+{
+    Send(MForceCmd{"force_mute", id, change_to_muted});
+}
+void MultiPlayerNetworking::ViewOnlyButtonClicked(int id, bool change_to_viewonly)
+{
+    Send(MForceCmd{"force_readonly", id, change_to_viewonly});
+}
+void MultiPlayerNetworking::UpdateSharedData(const std::string& key,
+                                             const std::vector<double>& parameters)
+{
+    if (!ws)
+        return;
+    MSharedData change;
+    change.id = shared_data_mgr.AcquireLock(key);
+    change.v = key;
+    change.param = parameters;
+    Send(change);
+}
+void MultiPlayerNetworking::Rally(Vector3 center, Vector3 forward, Vector3 right, float scale)
+{
+    MRally rally;
+    rally.center = KApplyGeometry::Vec3a(center);
+    rally.forward = KApplyGeometry::Vec3a(forward);
+    rally.right = KApplyGeometry::Vec3a(right);
+    rally.scale = scale;
+    Send(rally);
+}
+
+// ── Receiving ──
+
+void MultiPlayerNetworking::Received(std::span<const uint8_t> bytes, bool is_text)
+{
+    DownloadStats::main_download.Add(float(bytes.size()));
+    if (!is_text) {
+        if (!std::exchange(first_direct_message, true))
+            SceneLoader::OneShotEvent(
+                [session = shared_from_this()] { session->StartDirectCloudConnection(); });
+        incoming_raw.Add(bytes);
+        return;
+    }
+    const std::string_view text(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+    if (!text.starts_with('{'))
+        return Log::Error("unexpected non-JSON message");
+    auto command = GenericThreadConnection::FromJson<CCommand>(text);
+    SceneLoader::OneShotEvent([session = shared_from_this(), command = std::move(command)] {
+        session->AcceptMessage(command);
+    });
+}
+
+void MultiPlayerNetworking::StartDirectCloudConnection()
+{
+    if (!multiplayer)
+        return;                                              // it has ended meanwhile
+    const bool view_only = MultiPlayer::IsEditingDisabled(); // a new link forgets it
+    SceneLoader::Get<NetworkConn>()->AcceptedCloudConnection(shared_from_this(), nullptr, true);
+    MultiPlayer::DisableEditing(view_only);
+    if (auto user = Offered<IUserSide>())
+        user->CloseCloudModelDialog();
+}
+
+MultiPlayer::OptColor MultiPlayerNetworking::ColorOf(uint32_t packed)
+{
+    return packed ? MultiPlayer::OptColor(QCommand::ColRGB(packed)) : std::nullopt;
+}
+
+void MultiPlayerNetworking::ReceiveRemotePlayerPosition(const RawBytes& rawdata)
+{
+    if (multiplayer)
+        multiplayer->CloudPlayerPosition(rawdata, true);
+}
+
+void MultiPlayerNetworking::AcceptMessage(const CCommand& command)
+{
+    const std::string& cmd = command.cmd;
+    if (AcceptPresence(command))
+        return;
+    if (cmd == "client_accepted") {
+        DisplayConnectionProgress("connected, waiting for data to be ready");
+        session_will_reload = true;
+        self_client_id = command.id;
+    } else if (cmd == "connection_progress") {
+        DisplayConnectionProgress(command.v);
+    } else if (cmd == "bad_hash") {
+        DoneStartingUp();
+        DisplayError("No SketchUp running with code \"" + code_hash + "\"");
+    } else if (cmd == "shared_data") {
+        shared_data_mgr.HandleIncomingMsg(command.v, command.param.value_or(std::vector<double>()));
+    } else if (cmd == "shared_data_ack") {
+        shared_data_mgr.ReceiveAcknowledgement(command.v, command.id);
+    } else if (cmd == "note") {
+        MessageBoxRequest box;
+        box.title = command.names.at(0);
+        box.text = command.names.at(1);
+        NetworkConn::ShowMessageBox(std::move(box));
+    } else if (cmd == "reload_hint") {
+        ReloadHint();
+    } else if (cmd == "close_link") {
+        SceneLoader::Get<NetworkConn>()->ShutdownConn();
+    } else {
+        Log::Warning("cloudsession message with unknown cmd '" + cmd + "'");
+    }
+}
+
+bool MultiPlayerNetworking::AcceptPresence(const CCommand& command)
+{
+    using Handle = void (*)(MultiPlayer&, const CCommand&);
+    static const std::map<std::string_view, Handle> HANDLERS{
+        {"connected",
+         [](MultiPlayer& people, const CCommand& in) {
+             people.MsgConnected(in.id, in.v, ColorOf(in.count), in.flags, in.param);
+         }},
+        {"rename_player",
+         [](MultiPlayer& people, const CCommand& in) {
+             people.MsgRenamePlayer(in.id, in.v, ColorOf(in.count), in.flags, in.param);
+         }},
+        {"disconnected", [](MultiPlayer& people,
+                            const CCommand& in) { people.MsgDisconnected(in.id, int(in.count)); }},
+        {"sound_server", [](MultiPlayer& people,
+                            const CCommand& in) { people.MsgSoundServer(in.names, in.flags); }},
+        {"force_mute",
+         [](MultiPlayer& people, const CCommand& in) { people.MsgForceMute(in.flags); }},
+        {"force_readonly",
+         [](MultiPlayer& people, const CCommand& in) { people.MsgForceReadOnly(in.flags); }},
+    };
+    const auto found = HANDLERS.find(command.cmd);
+    if (found == HANDLERS.end())
+        return false;
+    if (multiplayer)
+        found->second(*multiplayer, command);
+    return true;
+}

@@ -1,0 +1,81 @@
+#pragma once
+// One session with others, from the headset's side. Its channel carries two things: the desktop's
+// records, as from a cable, and what the session itself says about its people.
+//
+// Main thread, except the byte stream.
+
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "cloud/ByteStream.h"
+#include "cloud/CollabSession.h"
+#include "cloud/IMultiPlayerNetworking.h"
+#include "cloud/MultiPlayer.h"
+#include "cloud/RetryWebSocket.h"
+#include "cloud/SharedDataManager.h"
+#include "link/ICloudSide.h"
+#include "wire/IBinaryConnection.h"
+
+class MultiPlayerNetworking : public IBinaryConnection,
+                              public ISession,
+                              public IMultiPlayerNetworking,
+                              public std::enable_shared_from_this<MultiPlayerNetworking> {
+public:
+    // Starts soon.
+    static std::shared_ptr<MultiPlayerNetworking>
+    Create(std::string code_hash, CollabSession::Listener listener, bool session_reloading);
+    static const std::string& GetProcessUid(); // digits, the same for the whole run
+    ~MultiPlayerNetworking() override;
+
+    // ── The desktop's records; any thread ──
+    int Receive(std::span<uint8_t> input) override { return incoming_raw.Receive(input); }
+    void SendAll(std::span<const uint8_t> rawdata) override;
+    void Shutdown() override; // soon; nobody joins again
+
+    // ── ISession ──
+    void ReceiveRemotePlayerPosition(const RawBytes& rawdata) override;
+    void SendPositionUpdate() override;
+    int SelfClientId() const override { return self_client_id; }
+    bool HasPresence() const override { return bool(multiplayer); }
+    void DoneStartingUp() override;
+
+    // ── IMultiPlayerNetworking ──
+    engine::Ref<MultiPlayer> GetMultiPlayer() const override { return multiplayer; }
+    void MuteButtonClicked(int id, bool change_to_muted) override;
+    void UpdateSharedData(const std::string& key, const std::vector<double>& parameters) override;
+    void Rally(engine::Vector3 center, engine::Vector3 forward, engine::Vector3 right,
+               float scale) override;
+    bool IsCollaborative() const override { return true; }
+    void ViewOnlyButtonClicked(int id, bool change_to_viewonly) override;
+
+private:
+    struct CCommand;
+    void Start();
+    void ChannelOpened();
+    void ChannelClosed();
+    void End();
+    void Received(std::span<const uint8_t> bytes, bool is_text);
+    void StartDirectCloudConnection();
+    void AcceptMessage(const CCommand& command);
+    bool AcceptPresence(const CCommand& command); // false: it is about something else
+    void ReloadHint();
+    void DisplayConnectionProgress(const std::string& progress);
+    void DisplayError(const std::string& error);
+    template <class M>
+    void Send(const M& message);
+    static MultiPlayer::OptColor ColorOf(uint32_t packed);
+
+    std::string code_hash;
+    CollabSession::Listener listener;
+    bool session_reloading = false;
+    bool session_will_reload = false; // accepted: when the channel ends by itself, join again
+
+    engine::Ref<MultiPlayer> multiplayer;
+    std::shared_ptr<RetryWebSocket> ws;
+    ByteStream incoming_raw;
+    bool first_direct_message = false; // the socket's thread alone
+    std::optional<MultiPlayer::PlayerSettings> published_settings;
+    SharedDataManager shared_data_mgr;
+    int self_client_id = 0;
+};

@@ -1,0 +1,47 @@
+#include "cloud/Rally.h"
+
+#include "cloud/IMultiPlayerNetworking.h"
+#include "cloud/MultiPlayer.h"
+#include "core/SceneLoader.h"
+#include "model/Model.h"
+#include "vrui/Pelmora.h"
+
+using namespace engine;
+
+void Rally::RallyToMeIfEnabled()
+{
+    if (auto_rally)
+        RallyToMe();
+}
+
+void Rally::RallyToMe()
+{
+    const Transform& root = *SceneLoader::Get<Model>()->transform;
+    const Vector3 head = Pelmora::GetHeadTransform()->Position();
+    RallyToMe(root.PointToLocal({head.x, 0, head.z}), root.LocalScale().y);
+}
+
+void Rally::RallyToMe(Vector3 target_position, float target_scale)
+{
+    constexpr float STEEP = 0.8f; // looking up or down: the top of the head says where it is ahead
+    auto* session = CurrentSession();
+    if (!session)
+        return;
+    const auto head = Pelmora::GetHeadTransform();
+    Vector3 ahead = head->Forward();
+    if (std::abs(ahead.y) > STEEP)
+        ahead = head->Up();
+    const Transform& root = *SceneLoader::Get<Model>()->transform;
+    auto in_model = [&](Vector3 direction) {
+        return Normalized(root.DirectionToLocal(direction)) * target_scale;
+    };
+    session->Rally(target_position, in_model({ahead.x, 0, ahead.z}),
+                   in_model({-ahead.z, 0, ahead.x}), target_scale);
+}
+
+std::optional<int64_t> Rally::ComputeNumberMaybeUniqueAmongPlayers() const
+{
+    auto* session = CurrentSession();
+    return session ? session->GetMultiPlayer()->ComputeNumberMaybeUniqueAmongPlayers()
+                   : std::nullopt;
+}
