@@ -92,7 +92,10 @@ void T_Bucket::InitializeTool()
     apply_create_material = KApplyGeometry::Prebuild("Create Material");
     apply_delete_material = KApplyGeometry::Prebuild("Delete Material");
     apply_texture_position = KApplyGeometry::Prebuild("Texture position");
-    on_new_model = Model::Begins().Add([this] { pointed_at.clear(); });
+    on_new_model = Model::Begins().Add([this] {
+        pointed_at.clear();
+        UpdateMaterialInPaintBucket(); // or it keeps a picture of the old model
+    });
 }
 void T_Bucket::OnDestroyed()
 {
