@@ -43,6 +43,12 @@ T_Bucket::Mat T_Bucket::GetMaterialForPointer(const SourceMaterial& material,
     return material.IsFullyOpaque() ? genericMatForPointerOpaque : genericMatForPointerTransparent;
 }
 
+void T_Bucket::ForgetPicture()
+{
+    if (shown->paint)
+        shown->paint->Set(MAIN_TEXTURE, Texture::White());
+}
+
 void T_Bucket::UpdateMaterialInPaintBucket()
 {
     const Ref<T_Bucket> bucket = shown->bucket;
@@ -54,8 +60,8 @@ void T_Bucket::UpdateMaterialInPaintBucket()
     shown->paint->shader = look->shader;
     shown->paint->queue = look->queue;
     shown->paint->CopyFrom(*look);
-    if (const auto picture = values.Get<Ref<Texture>>(MAIN_TEXTURE))
-        shown->paint->Set(MAIN_TEXTURE, *picture);
+    const auto picture = values.Get<Ref<Texture>>(MAIN_TEXTURE);
+    shown->paint->Set(MAIN_TEXTURE, picture ? *picture : Texture::White());
     if (const auto color = values.Get<Color>(COLOR))
         shown->paint->Set(COLOR, *color);
     const bool has_name = !material->is_default_material && !material->display_name.empty();

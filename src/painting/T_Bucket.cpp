@@ -94,7 +94,7 @@ void T_Bucket::InitializeTool()
     apply_texture_position = KApplyGeometry::Prebuild("Texture position");
     on_new_model = Model::Begins().Add([this] {
         pointed_at.clear();
-        UpdateMaterialInPaintBucket(); // or it keeps a picture of the old model
+        ForgetPicture(); // it is the old model's
     });
 }
 void T_Bucket::OnDestroyed()

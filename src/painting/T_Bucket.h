@@ -48,6 +48,7 @@ public:
     // The material of an image is never taken. `source_uv`: how its texture lay where it was taken.
     static void ActionTakeMaterial(const std::shared_ptr<SourceMaterial>& material,
                                    std::shared_ptr<Materials::SourceUV> source_uv = {});
+    static void ForgetPicture();               // until the next update
     static void UpdateMaterialInPaintBucket(); // shows the selected one in the bucket
     // The face that was picked, also inside a group; or none.
     static std::shared_ptr<Selection::SelectOnFace> FaceIn(const Pick& pick);
