@@ -40,6 +40,7 @@ void PaintingSide::InvalidateEditor()
 }
 void PaintingSide::UpdateCurrentMaterial()
 {
+    T_Bucket::UpdateMaterialInPaintBucket(); // its picture may be another one now
     MaterialsDialog::UpdateCurrentMaterial();
 }
 void PaintingSide::UpdateAllMaterials()
