@@ -53,13 +53,18 @@ TEST(Sessions, ShowEachOneWhereTheOtherStands)
 {
     peers::Cloud cloud;
     Person anna(cloud), ben(cloud);
+    const auto meet = [&](std::array<double, 3> place) {
+        const auto end = std::chrono::steady_clock::now() + PATIENCE;
+        while (!ben.Sees("Player 1", place)) {
+            if (std::chrono::steady_clock::now() > end)
+                return false;
+            for (Person* person : {&anna, &ben})
+                person->stage.Do(R"({"do":"frames","n":5})");
+        }
+        return true;
+    };
+    // Who comes into a model stands where it wants them, wherever their head was before.
+    ASSERT_TRUE(meet({0, 1.6, 0}));
     anna.stage.Do(R"({"do":"head","position":[1,1.6,2],"rotation":[0,90,0],"tracked":true})");
-    bool met = false;
-    const auto end = std::chrono::steady_clock::now() + PATIENCE;
-    while (!met && std::chrono::steady_clock::now() < end) {
-        for (Person* person : {&anna, &ben})
-            person->stage.Do(R"({"do":"frames","n":5})");
-        met = ben.Sees("Player 1", {1, 1.6, 2});
-    }
-    EXPECT_TRUE(met);
+    EXPECT_TRUE(meet({1, 1.6, 2}));
 }
