@@ -3,6 +3,7 @@
 #include "geometry/DefinitionBuilder.h"
 
 #include "core/CheckFinite.h"
+#include "core/Pieces.h"
 #include "engine/frame/Log.h"
 #include "geometry/GeomBkgndThreadState.h"
 #include "geometry/Geometry.h"
@@ -65,6 +66,8 @@ void DefinitionBuilder::Read()
 {
     if (skipped_content)
         return;
+    constexpr std::size_t LARGE = 1 << 20;
+    Pieces::Use pieces(!incremental && record.rawdata.size() > LARGE);
     const std::span<const std::uint8_t> raw(record.rawdata.data(), record.rawdata.size());
     QEntity qent(raw);
     std::size_t begin = 0;
@@ -174,11 +177,11 @@ void DefinitionBuilder::AddStandaloneEdges()
         if (edge.hidden || edge.used_in_face)
             continue;
         if (edge.extra_flag != 0)
-            AddFaceOrEdge(std::make_shared<EdgeExtraDefinition>(
+            AddFaceOrEdge(Pieces::Make<EdgeExtraDefinition>(
                 edge.id, edge.pos1, edge.pos2, edge.extra_flag & QEntity::FLX_EDGE_CURVE,
                 EdgeColorOrDashIndex(edge.extra_flag)));
         else
-            AddFaceOrEdge(std::make_shared<EdgeDefinition>(edge.id, edge.pos1, edge.pos2));
+            AddFaceOrEdge(Pieces::Make<EdgeDefinition>(edge.id, edge.pos1, edge.pos2));
         read_edges++;
     }
 }
@@ -195,7 +198,7 @@ void DefinitionBuilder::ReadPolyline(const QEntity& qent)
             return WarnSkipped("Polyline", qent.id, "its coordinates aren't finite");
     // Negative: each point is connected to the next. Positive: every two are an edge.
     for (std::int64_t i = 0; i + 1 < points; i += count < 0 ? 1 : 2) {
-        AddFaceOrEdge(std::make_shared<EdgeDefinition>(qent.id, point(i), point(i + 1)));
+        AddFaceOrEdge(Pieces::Make<EdgeDefinition>(qent.id, point(i), point(i + 1)));
         read_edges++;
     }
 }
@@ -212,7 +215,7 @@ void DefinitionBuilder::ReadFace(QEntity& qent)
         auto uv = QCommand::UVList(qent.ExtractUVs(index, flag),
                                    srcmat.has_texture ? srcmat.width_inches.load() : 1,
                                    srcmat.has_texture ? srcmat.height_inches.load() : 1);
-        return uv ? std::make_shared<FaceUV>(*uv) : nullptr;
+        return uv ? Pieces::Make<FaceUV>(*uv) : nullptr;
     };
     auto uv1 = read_uv(QEntity::FL_FACE_UV1, *front);
     auto uv2 = read_uv(QEntity::FL_FACE_UV2, *back);
@@ -244,8 +247,8 @@ void DefinitionBuilder::ReadFace(QEntity& qent)
             source_edges.Find(std::abs(std::int64_t{edge}))->used_in_face = true;
 
     const auto plane = AffineSpace::Plane::FromPointAndNormal((*outer)[0], normal);
-    auto face = std::make_shared<FaceDefinition>(qent.id, std::move(*outer), std::move(holes),
-                                                 plane, std::move(front), std::move(back));
+    auto face = Pieces::Make<FaceDefinition>(qent.id, std::move(*outer), std::move(holes), plane,
+                                             std::move(front), std::move(back));
     face->uv1 = std::move(uv1);
     face->uv2 = std::move(uv2);
     face->custom_mesh = std::move(custom_mesh);

@@ -12,6 +12,8 @@
 #include <type_traits>
 #include <utility>
 
+#include "core/Pieces.h"
+
 template <class T>
 class SharedArray {
     static_assert(std::is_trivially_copyable_v<T> && alignof(T) <= 8);
@@ -36,7 +38,7 @@ public:
     ~SharedArray()
     {
         if (block && block->owners.fetch_sub(1, std::memory_order_acq_rel) == 1)
-            std::free(block);
+            Free(block);
     }
 
     explicit operator bool() const { return block; }
@@ -53,14 +55,23 @@ public:
 private:
     struct alignas(8) Block {
         std::atomic<std::uint32_t> owners;
-        std::uint32_t size;
+        std::uint32_t size : 31, in_pieces : 1;
     };
     static Block* Allocate(std::size_t size)
     {
-        void* memory = std::malloc(sizeof(Block) + size * sizeof(T));
+        const std::size_t bytes = sizeof(Block) + size * sizeof(T);
+        const bool in_pieces = Pieces::Take(bytes);
+        void* memory = in_pieces ? Pieces::Allocate(bytes) : std::malloc(bytes);
         if (!memory)
             throw std::bad_alloc();
-        return new (memory) Block{1, static_cast<std::uint32_t>(size)};
+        return new (memory) Block{1, static_cast<std::uint32_t>(size), in_pieces};
+    }
+    static void Free(Block* block)
+    {
+        if (block->in_pieces)
+            Pieces::Free(block);
+        else
+            std::free(block);
     }
     static T* Values(Block* block) { return reinterpret_cast<T*>(block + 1); }
 

@@ -3,6 +3,7 @@
 #include <numeric>
 
 #include "core/CheckFinite.h"
+#include "core/Pieces.h"
 #include "geometry/GeomBkgndThread.h"
 #include "geometry/SourceMaterial.h"
 #include "render/TextureProjection.h"
@@ -53,9 +54,11 @@ GeomGroup::GeomGroup(ModelFeed& feed, std::shared_ptr<GroupGeometry> group)
 void GeomGroup::MakeGeometries(AbstractGeometryList& rendered, const FaceEdgeList& definitions,
                                std::size_t start)
 {
+    constexpr std::size_t MANY = 4096;
+    Pieces::Use pieces(definitions.size() - start > MANY);
     for (std::size_t i = start; i < definitions.size(); ++i) {
         if (definitions[i]->IfFace()) {
-            auto face = std::make_shared<FaceGeometry>(
+            auto face = Pieces::Make<FaceGeometry>(
                 ggeom, std::static_pointer_cast<FaceDefinition>(definitions[i]));
             rendered.at(i) = FillFaceMesh(*face) ? std::move(face) : nullptr;
         } else {
@@ -70,7 +73,7 @@ std::shared_ptr<AbstractGeometry> GeomGroup::AddEdge(const std::shared_ptr<EdgeD
     Vector3 v2(transform * Vector4(Vector3(edge->v2), 1));
     if (!CheckFinite::IsFinite(v1) || !CheckFinite::IsFinite(v2))
         return {};
-    auto leaf = std::make_shared<EdgeGeometry>(ggeom, edge);
+    auto leaf = Pieces::Make<EdgeGeometry>(ggeom, edge);
     leaf->SetBBox(BBox::Union(v1, v2));
     EdgeColor color =
         uses_alt ? EdgeColor::Alternate : EdgeColorInGroup(edge->GetEdgeMaterialIndex());
