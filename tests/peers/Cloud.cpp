@@ -19,7 +19,8 @@ constexpr char SESSION[] = "/multiedit/f1", CLOUD_MODEL[] = "/cloudmodel/",
 constexpr size_t PIECE = 24576;
 constexpr size_t KEY_LENGTH = 3;          // bytes before each voice packet
 constexpr uint8_t WITH_TIME_STAMP = 0x9F; // the first byte of a packet that ends with one
-constexpr int ACKNOWLEDGE_EVERY = 20;     // ms: the stage runs 6 s of its clock in half a second
+constexpr int BAD_REQUEST = 400, NOT_FOUND = 404;
+constexpr int ACKNOWLEDGE_EVERY = 20; // ms: the stage runs 6 s of its clock in half a second
 
 Bytes Compressed(const Bytes& plain)
 {
@@ -71,11 +72,18 @@ Cloud::Cloud(Options with) : options(std::move(with)), model(MakeModel(options.m
     std::lock_guard hold(lock); // a client may come at once
     sockets = std::make_unique<Sockets>(
         options.port,
-        Sockets::Events{[this](int socket, const std::string& path) { Opened(socket, path); },
-                        [this](int socket, const std::string& bytes, bool is_text) {
-                            Received(socket, bytes, is_text);
-                        },
-                        [this](int socket) { Closed(socket); }});
+        Sockets::Events{
+            [this](int socket, const std::string& path) { Opened(socket, path); },
+            [this](int socket, const std::string& bytes, bool is_text) {
+                Received(socket, bytes, is_text);
+            },
+            [this](int socket) { Closed(socket); },
+            [this](const std::string& path) {
+                std::lock_guard hold(lock);
+                const Page* page = PageFor(path);
+                return page && page->status >= BAD_REQUEST;
+            },
+            [this](int request, const std::string& path) { Requested(request, path); }});
     sockets->Every(ACKNOWLEDGE_EVERY, [this] { Acknowledge(); });
     voices = std::thread([this] { ServeVoices(); });
 }
@@ -468,6 +476,56 @@ void Cloud::Voice(Client& from, Bytes packet)
     }
 }
 
+// ── Pages ──
+
+const Cloud::Page* Cloud::PageFor(const std::string& path) const
+{
+    const Page* longest = nullptr; // the last that fits in the order of their beginnings
+    for (const auto& [beginning, page] : pages)
+        if (path.starts_with(beginning))
+            longest = &page;
+    return longest;
+}
+
+void Cloud::Requested(int request, const std::string& path)
+{
+    std::lock_guard hold(lock);
+    requests.push_back(path);
+    open_requests.emplace(request, path);
+    most_open_requests = std::max(most_open_requests, open_requests.size());
+    const Page* page = PageFor(path);
+    if (page && page->hold)
+        return;
+    sockets->Answer(request, page ? page->status : NOT_FOUND, page ? page->body : "");
+    open_requests.erase(request);
+}
+
+void Cloud::SetPage(const Json& line)
+{
+    Page page{line.value("status", 200), "", line.value("hold", false)};
+    if (line.contains("hex")) {
+        const Bytes bytes = FromHex(line["hex"]);
+        page.body.assign(bytes.begin(), bytes.end());
+    } else if (line.contains("body")) {
+        page.body =
+            line["body"].is_string() ? line["body"].get<std::string>() : line["body"].dump();
+    }
+    const std::string beginning = line.at("path");
+    pages[beginning] = page;
+    if (!page.hold)
+        std::erase_if(open_requests, [&](const auto& waiting) {
+            if (!waiting.second.starts_with(beginning))
+                return false;
+            sockets->Answer(waiting.first, page.status, page.body);
+            return true;
+        });
+}
+
+Json Cloud::Requests() const
+{
+    return {{"requests", requests}, {"open", open_requests.size()}, {"most", most_open_requests}};
+}
+
 // ── Scripts ──
 
 Cloud::Client& Cloud::At(const Json& line)
@@ -545,6 +603,10 @@ Json Cloud::Do(const Json& line)
         At(line).forgotten = true;
     } else if (what == "lose") {
         percent_lost = line.at("percent");
+    } else if (what == "page") {
+        SetPage(line);
+    } else if (what == "requests") {
+        return Requests();
     } else {
         throw std::runtime_error("unknown command " + what);
     }

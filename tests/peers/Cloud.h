@@ -1,6 +1,7 @@
 #pragma once
 // Plays the cloud for any number of headsets: sessions joined by a code, models to visit, the
-// relay, and a room for voices. Behind each headset stands a scripted desktop of its own.
+// relay, a room for voices, and whatever pages a script says. Behind each headset stands a scripted
+// desktop of its own.
 //
 //     peers::Cloud cloud({.model = "box"});
 //     StageProcess headset({"--set", "unity_multiedit_server=" + cloud.Address("/multiedit/f1")});
@@ -63,6 +64,12 @@ private:
         uint16_t time_stamp = 0;
     };
 
+    struct Page {
+        int status;
+        std::string body;
+        bool hold; // the answer waits for the next page
+    };
+
     void Opened(int socket, const std::string& path);
     void Received(int socket, const std::string& bytes, bool is_text);
     void Closed(int socket);
@@ -87,6 +94,11 @@ private:
     void Voice(Client& from, Bytes packet);
     void TellVoiceRoom(Client& client);
 
+    const Page* PageFor(const std::string& path) const; // none: nothing was said about it
+    void Requested(int request, const std::string& path);
+    void SetPage(const Json& line);
+    Json Requests() const;
+
     Client& At(const Json& line);
     Json Wait(const Json& line);
 
@@ -101,6 +113,10 @@ private:
     std::map<int, std::unique_ptr<Client>> clients;
     std::map<int, int> by_socket;
     int percent_lost = 0, lost_share = 0;
+    std::map<std::string, Page> pages; // by the beginning of their paths
+    std::vector<std::string> requests; // as they came
+    std::map<int, std::string> open_requests;
+    size_t most_open_requests = 0;
 
     std::unique_ptr<Sockets> sockets; // ends first
 };

@@ -21,6 +21,19 @@ struct Sockets::Server : ws::server<ws::config::asio> {
         clear_error_channels(ws::log::elevel::all);
         init_asio();
         set_reuse_addr(true);
+        set_validate_handler([this](Handle handle) {
+            const auto connection = get_con_from_hdl(handle);
+            if (!events.refused(connection->get_resource()))
+                return true;
+            connection->set_status(ws::http::status_code::forbidden);
+            return false;
+        });
+        set_http_handler([this](Handle handle) {
+            const auto connection = get_con_from_hdl(handle);
+            connection->defer_http_response();
+            requests[++last_request] = connection;
+            events.requested(last_request, connection->get_resource());
+        });
         set_open_handler([this](Handle handle) {
             const int number = ++last;
             numbers[handle] = number;
@@ -74,6 +87,8 @@ struct Sockets::Server : ws::server<ws::config::asio> {
     std::map<Handle, int, std::owner_less<Handle>> numbers;
     std::map<int, Handle> handles;
     std::set<int> held;
+    int last_request = 0;
+    std::map<int, connection_ptr> requests; // not answered yet: nothing else keeps them open
 };
 
 Sockets::Sockets(int port, Events events) : server(std::make_unique<Server>())
@@ -110,6 +125,19 @@ void Sockets::Cut(int socket)
 void Sockets::Hold(int socket)
 {
     server->With(socket, [this, socket](Server::Handle) { server->held.insert(socket); });
+}
+void Sockets::Answer(int request, int status, std::string body)
+{
+    server->get_io_service().post([this, request, status, body = std::move(body)] {
+        const auto found = server->requests.find(request);
+        const auto connection = found->second;
+        server->requests.erase(found);
+        connection->set_status(static_cast<ws::http::status_code::value>(status));
+        connection->set_body(body);
+        connection->replace_header("Connection", "close");
+        ws::lib::error_code error; // whoever asked may have gone
+        connection->send_http_response(error);
+    });
 }
 void Sockets::Every(int milliseconds, std::function<void()> run)
 {

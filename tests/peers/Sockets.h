@@ -1,6 +1,7 @@
 #pragma once
-// The WebSockets of a scripted server: all paths on one port, each socket under a number. Its
-// callbacks come one at a time, on its own thread. The header is C++17, as the library behind it.
+// The WebSockets of a scripted server: all paths on one port, each socket under a number. Plain
+// requests come on the same port, under numbers of their own. Its callbacks come one at a time, on
+// its own thread. The header is C++17, as the library behind it.
 
 #include <functional>
 #include <memory>
@@ -14,6 +15,8 @@ public:
         std::function<void(int socket, const std::string& path)> opened; // with what follows "?"
         std::function<void(int socket, const std::string& bytes, bool is_text)> received;
         std::function<void(int socket)> closed;
+        std::function<bool(const std::string& path)> refused; // a socket that wants to open there
+        std::function<void(int request, const std::string& path)> requested; // to be answered
     };
     Sockets(int port, Events events); // 0: any free one
     ~Sockets();
@@ -24,6 +27,7 @@ public:
     void Send(int socket, std::string bytes, bool is_text);
     void Cut(int socket);  // as a broken line would
     void Hold(int socket); // it falls silent, and hears nothing more
+    void Answer(int request, int status, std::string body);
     void Every(int milliseconds, std::function<void()> run);
 
 private:

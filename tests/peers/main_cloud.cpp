@@ -26,6 +26,10 @@ Prints its ports, and serves until its input ends:
     {"do":"cut","to":1}   drops its socket    {"do":"hold","to":1}   lets that socket fall silent
     {"do":"forget","to":1}  refuses its next attempt to go on
     {"do":"lose","percent":5}                 of the voices' datagrams
+    {"do":"page","path":BEGINNING,"status":200,"body":…|"hex":…,"hold":false}
+        what plain requests for such paths get; from 400 on it refuses channels there as well.
+        With "hold" they wait until the next page for them
+    {"do":"requests"}     those that came, how many are open, and the most at once
 )";
 
 } // namespace
