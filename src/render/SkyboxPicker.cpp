@@ -8,6 +8,7 @@
 #include "core/RunState.h"
 #include "core/SceneLoader.h"
 #include "engine/frame/Log.h"
+#include "engine/platform/Files.h"
 #include "engine/platform/Numbers.h"
 #include "engine/platform/Preferences.h"
 #include "engine/platform/Text.h"
@@ -74,9 +75,10 @@ void UpdateSkybox()
 
 Vector4 MeanOfRow(const Image& image, int row)
 {
+    const auto stride = size_t(PixelBytes(image.format)); // with or without alpha
     Vector3 sum(0);
     for (int x = 0; x < image.width; x++) {
-        const uint8_t* pixel = &image.pixels[size_t(row * image.width + x) * 4];
+        const uint8_t* pixel = &image.pixels[size_t(row * image.width + x) * stride];
         sum += Vector3(pixel[0], pixel[1], pixel[2]);
     }
     sum /= 255.0f * float(image.width);
@@ -142,6 +144,12 @@ bool SkyboxPicker::SetCustomSkybox(const std::filesystem::path& filename)
     state->custom_skybox_rotation = 0;
     UpdateSkybox();
     return true;
+}
+
+void SkyboxPicker::MoveCustomSkyboxFile(const std::filesystem::path& to)
+{
+    ReplaceFile(state->custom_skybox_filename, to);
+    state->custom_skybox_filename = to.string();
 }
 
 SkyboxPicker::Orientation SkyboxPicker::GetCustomSkyboxOrientation(bool save_reg)

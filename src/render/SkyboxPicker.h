@@ -17,6 +17,8 @@ struct SkyboxPicker {
 
     // False, with the sky as it was: not a picture, or a side out of bounds.
     static bool SetCustomSkybox(const std::filesystem::path& filename);
+    // The file of the picture that shows: takes the place of that one. Throws when it can't.
+    static void MoveCustomSkyboxFile(const std::filesystem::path& to);
     static void FreeSkybox();
     static void SetUniformColor(std::optional<engine::Color> color);
 

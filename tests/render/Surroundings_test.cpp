@@ -46,14 +46,16 @@ protected:
     }
 
     // Upper half white, lower half black.
-    static std::string SkyPicture(int width = 64, int height = 32)
+    static std::string SkyPicture(int width = 64, int height = 32, Format format = Format::RGBA32)
     {
+        const int bytes = PixelBytes(format);
         Image image;
         image.width = width;
         image.height = height;
-        image.pixels.assign(size_t(width * height) * 4, 255);
-        for (int i = 0; i < width * height / 2 * 4; i++)
-            image.pixels[size_t(i)] = i % 4 == 3 ? 255 : 0;
+        image.format = format;
+        image.pixels.assign(size_t(width * height * bytes), 255);
+        for (int i = 0; i < width * height / 2 * bytes; i++)
+            image.pixels[size_t(i)] = i % bytes == 3 ? 255 : 0;
         auto png = EncodePng(image);
         auto path = DocumentsFolder() / "my sky.png";
         std::filesystem::create_directories(path.parent_path());
@@ -106,6 +108,14 @@ TEST_F(SurroundingsTest, APictureBecomesTheSkyAtItsElevation)
     SkyboxPicker::SetCustomSkyboxOrientation(12.5, -3);
     SkyboxPicker::SaveInRegistry();
     EXPECT_EQ(Preferences::Get("unity_skybox"), "12.5,-3 " + path);
+}
+
+TEST_F(SurroundingsTest, TheSkyGoesOnAboveAndBelowAPictureWithoutAlpha)
+{
+    ASSERT_TRUE(SkyboxPicker::SetCustomSkybox(SkyPicture(64, 16, Format::RGB24)));
+    SkyboxPicker::SetCustomSkyboxOrientation(0, -45);
+    EXPECT_LT(GreenAt(-80), 10);
+    EXPECT_GT(GreenAt(80), 245);
 }
 
 TEST_F(SurroundingsTest, WhatCannotBeASkyLeavesTheOldOne)
