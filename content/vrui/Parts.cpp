@@ -398,9 +398,13 @@ Ref<Dropdown> AddDropdown(Ref<RectTransform> parent, std::string name, std::stri
 {
     constexpr float FRAME = 6, LINE = 62, ARROW = 56, INSET = 20;
     auto rect = AddRect(parent, std::move(name));
-    auto [left, right] = Columns<2>(rect);
-    auto text = AddText(left, "Label", std::move(label), TEXT_SIZE, Align::MiddleLeft);
-    text->raycast_target = false;
+    auto right = AddRect(rect, "Choice");
+    if (!label.empty()) {
+        InColumn(right, 1, 2);
+        auto left = InColumn(AddRect(rect, "Column"), 0, 2);
+        auto text = AddText(left, "Label", std::move(label), TEXT_SIZE, Align::MiddleLeft);
+        text->raycast_target = false;
+    }
 
     Shape<RoundedPanel>(right, EDGE, ROUND, true);
     auto face = Fill(AddRect(right, "Face"), 2, 2, 2, 2);

@@ -136,7 +136,7 @@ Ref<ListLine> AddListLine(const ScrollList& list, std::string name, float height
 // At the right edge, beside those added before; shows while a hand is at the line.
 Ref<Knob> AddLineKnob(Ref<ListLine> line, std::string name, std::string sign = "⋯");
 Ref<Knob> AddLineKnob(Ref<ListLine> line, std::string name, Ref<engine::Texture> sign);
-// The choice at the right of the label; the list opens below it.
+// The choice at the right of the label, or in its place; the list opens below it.
 Ref<engine::Dropdown> AddDropdown(Ref<RectTransform> parent, std::string name, std::string label,
                                   std::vector<std::string> options);
 // A square at the middle of the parent's right edge, which shows that sign: a letter, or a drawing.
