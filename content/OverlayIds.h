@@ -120,7 +120,10 @@ enum OverlayId {
     OV_TEXT_MOVE,
     OV_LABEL_EDGES,                      // four, by how a label is highlighted
     OV_LOUDSPEAKER = OV_LABEL_EDGES + 4, // two
-    OV_BUCKET = 1570,                    // painting; the spheres of the quick palette keep 0
+    OV_SUN_OUTGOING = 1500,              // settings
+    OV_SUN_INCOMING,
+    OV_NEW_SCENE,
+    OV_BUCKET = 1570, // painting; the spheres of the quick palette keep 0
     OV_BUCKET_WITH_ARROW,
     OV_MATERIALS,
     OV_ANIMATION_TOOL = 1600,

@@ -34,6 +34,7 @@ const std::vector<std::string> FOLDERS{"model",
                                        "painting",
                                        "settings",
                                        "settings/options",
+                                       "settings/rendering",
                                        "pointcloud",
                                        "cloud"};
 

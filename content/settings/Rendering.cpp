@@ -1,4 +1,4 @@
-// How the model looks: the model at the left, its sun and fog at the right, the quality below.
+// How the model looks: the model at the left, its sun, fog and sky at the right, the quality below.
 
 #include "content/vrui/Parts.h"
 #include "content/vrui/SettingsPages.h"
@@ -6,6 +6,42 @@
 
 using namespace engine;
 using namespace parts;
+
+namespace {
+
+void AddSurroundings(SettingsRendering& page, Ref<RectTransform> beside, Rows& rows)
+{
+    page.passthroughDropdown =
+        AddDropdown(beside, "Passthrough", "", {"Passthrough: disabled", "Passthrough: active"});
+    page.passthroughHint = AddHint(page.passthroughDropdown->object, "");
+
+    auto [picture, turn] = Columns<2>(rows.Next());
+    page.skyImageButton = AddButton(picture, "Sky Image", "Sky...");
+    AddHint(page.skyImageButton->object, "The sky outside the warehouse, also from a picture");
+    page.skyboxOrientationButton = AddButton(turn, "Turn Sky", "Turn sky...");
+    AddHint(page.skyboxOrientationButton->object, "Only a picture of your own can be turned");
+    page.buttonCustomWarehouse = AddButton(rows.Next(), "Background", "");
+    page.buttonCustomWarehouse->words.As<Text>()->style.size = SMALL_SIZE;
+    page.warehouseHint = AddHint(page.buttonCustomWarehouse->object, "");
+
+    const Ref<SettingsRendering> me = &page;
+    page.buttonPickSun->on_click.Bind(me, [](SettingsRendering& p) { p.PickSunDirection(); });
+    page.skyImageButton->on_click.Bind(me, [](SettingsRendering& p) { p.SkyboxImageButton(); });
+    page.skyboxOrientationButton->on_click.Bind(
+        me, [](SettingsRendering& p) { p.ChangeSkyOrientation(); });
+
+    page.sunTool = page.object->Add<T_PickSunDirection>();
+    page.sunTool->forwardLineMat = Resource<Material>("Settings/Sunlight goes");
+    page.sunTool->reverseLineMat = Resource<Material>("Settings/Sunlight comes");
+    page.sunTool->lightOutgoing = Resource<O_Pointer>("Settings/Sun Outgoing");
+    page.sunTool->lightIncoming = Resource<O_Pointer>("Settings/Sun Incoming");
+    page.skyTool = page.object->Add<T_PickSkyOrientation>();
+    page.skyTool->hoverLineMat = Resource<Material>("Settings/Sky rests");
+    page.skyTool->dragLineMat = Resource<Material>("Settings/Sky turns");
+    page.skyTool->groundLineMat = Resource<Material>("Settings/Ground");
+}
+
+} // namespace
 
 static const bool RENDERING =
     AddSettingsPage(SettingsPage::Rendering, "Rendering", [](Ref<RectTransform> place) {
@@ -38,12 +74,14 @@ static const bool RENDERING =
             AddText(time, "Warn", "⚠", TEXT_SIZE, Align::UpperRight, {0.8f, 0.35f, 0, 1});
         warning->raycast_target = false;
         page->timeWarning = warning->object;
+        page->buttonPickSun = AddButton(time, "Pick Sun", "Point the sun by hand...");
         page->shadowDateSlider = AddSlider(sun.Next(), "Date", "Date (", 0, 365, 172);
         page->shadowDateSlider->slider->whole = true;
         page->turnsWithModelToggle = AddToggle(sun.Next(), "Turns", "Sun turns with the model");
         page->fogSlider = AddSlider(sun.Next(), "Fog", "Fog", 0, 1, 0);
         page->fogBrightnessSlider =
             AddSlider(sun.Next(), "Brightness", "Brightness of the fog", 0, 1, 0.8f);
+        AddSurroundings(*page, model.Next(), sun);
 
         auto below = AtBottom(AddRect(place, "Quality"), 0, QUALITY - GAP);
         Rows quality(below);
@@ -71,3 +109,6 @@ static const bool RENDERING =
         snail->raycast_target = false;
         page->snail = snail->object;
     });
+
+ENGINE_TEMPLATE("SkyFromDesktop", [](SceneObject& root) { root.Add<SkyFromDesktop>(); })
+ENGINE_FOLDER("settings/rendering", {"SharedSun", "SkyFromDesktop"})

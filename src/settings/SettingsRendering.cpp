@@ -71,6 +71,7 @@ void SettingsRendering::PreparePanel()
     PrepareModel();
     PrepareSun();
     PrepareFog();
+    PrepareSurroundings();
     PrepareQuality();
     ShowValues();
 }
@@ -194,10 +195,14 @@ void SettingsRendering::PrepareSun()
         Current().option_use_time_date = on;
         UpdateOptions();
     });
-    turnsWithModelToggle->Connect(GetOptionSunTurnsWithModel(),
-                                  Remembered(Options::Current().sun_turns_with_model,
-                                             "unity_sun_turns_with_model",
-                                             [] { UpdateOptions(); }));
+    buttonPickSun->object->SetActive(!Current().option_use_time_date);
+    turnsWithModelToggle->Connect(
+        GetOptionSunTurnsWithModel(),
+        Remembered(Options::Current().sun_turns_with_model, "unity_sun_turns_with_model", [] {
+            UpdateOptions();
+            if (SkyboxPicker::CustomSkybox()) // turns along, and is stored accordingly
+                SceneLoader::OneShotEvent(SkyboxPicker::SaveInRegistry);
+        }));
 
     const auto clocks = Current().option_shadow_time;
     const bool usable = clocks && !no_date;
