@@ -91,3 +91,13 @@ TEST_F(CopyAlongTest, AfterAnUpdateNoEdgeIsOfferedThatIsGone)
     ASSERT_TRUE(FramesUntil([&] { return edges() != before && Hub().model_is_updating == false; }));
     HoldUntil({-0.5, 0, -1.003}, "select edge");
 }
+
+TEST_F(CopyAlongTest, AGroupWithoutSizeStartsNothing)
+{
+    Load(peers::MakeBox({.edges = CORNER, .groups = {{{2, 0, 0}, 0}}}));
+    HoldUntil({-0.5, 0, -1.003}, "select 2 edges");
+    Click();
+    HoldUntil({2, 0, 0}, "copy group along path");
+    Click();
+    EXPECT_FALSE(InUse());
+}
