@@ -8,7 +8,7 @@ if(TESTS)
     find_library(GEOS geos_c REQUIRED) # judges drawings, in tests alone
 endif()
 pkg_check_modules(OUTSIDE REQUIRED IMPORTED_TARGET
-    egl glesv2 glu sdl2 libpng libjpeg freetype2 harfbuzz bullet libcurl openssl icu-uc icu-i18n
+    egl glesv2 glu sdl2 openxr libpng libjpeg freetype2 harfbuzz bullet libcurl openssl icu-uc icu-i18n
     fmt zlib opus speexdsp libavformat libavcodec libavutil libswscale libswresample)
 pkg_check_modules(XML REQUIRED libxml-2.0)
 

@@ -48,6 +48,7 @@ void RunFixedSteps(double seconds)
 Event<> Frame::before_render;
 Event<bool> Frame::on_pause, Frame::on_focus;
 Event<> Frame::on_quit;
+std::function<double()> Frame::pace;
 
 void Frame::Step(double seconds)
 {
@@ -98,6 +99,11 @@ void Frame::Run()
     inner::RunClock();
     double last = Clock::Now();
     while (!state.ended) {
+        if (pace) {
+            Step(pace());
+            last = Clock::Now();
+            continue;
+        }
         double now = Clock::Now();
         Step(now - std::exchange(last, now));
         if (std::exchange(state.display_waited, false))

@@ -20,6 +20,9 @@ struct Frame {
     static void Run();                // at the display's pace until Quit
     static void Quit();               // after this frame; then on_quit
     static bool Running();
+    // Set by a headset: waits for its next picture, and gives the seconds by which the clock then
+    // moves on. Run asks it before each frame, in place of waiting itself.
+    static std::function<double()> pace;
     static int Number();
     static float Delta();                  // Delta in step 2 is FIXED_STEP
     static Event<> before_render;          // step 5, in order of subscription

@@ -72,6 +72,7 @@ DisplayState& TheDisplay()
 } // namespace
 
 bool Display::seen = true;
+std::vector<Eye> Display::eyes;
 
 Ref<RenderTexture> Display::Target()
 {
@@ -138,10 +139,35 @@ Camera::Viewpoint Camera::View() const
     return viewpoint.value_or(Viewpoint{transform->Position(), transform->Rotation()});
 }
 
+Camera::Viewpoint ViewOf(const Camera& camera, const Eye* eye)
+{
+    const Camera::Viewpoint head = camera.View();
+    if (!eye)
+        return head;
+    const float scale = camera.transform->WorldScale().x; // of a person who has grown or shrunk
+    return {head.position + head.rotation * eye->position * scale, head.rotation * eye->rotation};
+}
+
+Matrix4x4 SeenBy(const Eye* eye, Matrix4x4 projection)
+{
+    if (!eye)
+        return projection;
+    // x and y end between -1 and 1 where the view does; what lies ahead may be off the middle.
+    projection[0][0] = 2 / (eye->right - eye->left);
+    projection[1][1] = 2 / (eye->up - eye->down);
+    projection[2][0] = -(eye->right + eye->left) / (eye->right - eye->left);
+    projection[2][1] = -(eye->up + eye->down) / (eye->up - eye->down);
+    return projection;
+}
+
 Matrix4x4 Camera::WorldToCamera() const
 {
+    return WorldTo(View());
+}
+
+Matrix4x4 WorldTo(const Camera::Viewpoint& view)
+{
     // Scale of the camera's object doesn't distort what it sees.
-    const Viewpoint view = View();
     const Matrix4x4 turn = glm::mat4_cast(glm::conjugate(view.rotation));
     return turn * glm::translate(Matrix4x4(1), -view.position);
 }
@@ -296,16 +322,40 @@ public:
                        " draws nothing: its target has been destroyed");
             return;
         }
-        planes = FrustumPlanes(camera.Projection() * camera.WorldToCamera());
-        eye = camera.View().position;
+        // Each thing is found once for both eyes: their own work is small, the search isn't.
+        const std::vector<Eye> eyes = Eyes();
+        for (const Eye& eye : eyes)
+            views.push_back(PlanesOf(&eye));
+        if (eyes.empty())
+            views.push_back(PlanesOf(nullptr));
+        head = camera.View().position;
         Cull(own);
-        Paint();
+        for (const Eye& eye : eyes)
+            PaintFor(eye);
+        if (eyes.empty())
+            Paint(nullptr);
         CallEach(*camera.object, inner::POST_RENDER,
                  [&](Component& component) { component.OnPostRender(camera); });
     }
 
 private:
+    using Planes = std::array<Vector4, 6>;
+    std::vector<Eye> Eyes() const
+    {
+        const bool is_head = !camera.target.Id() && !Display::eyes.empty() &&
+                             Camera::Main() == &camera && !camera.orthographic;
+        return is_head ? Display::eyes : std::vector<Eye>();
+    }
+    Planes PlanesOf(const Eye* eye) const
+    {
+        return FrustumPlanes(SeenBy(eye, camera.Projection()) * WorldTo(ViewOf(camera, eye)));
+    }
     bool Sees(const Bounds& bounds) const
+    {
+        return std::any_of(views.begin(), views.end(),
+                           [&](const Planes& planes) { return IsWithin(planes, bounds); });
+    }
+    static bool IsWithin(const Planes& planes, const Bounds& bounds)
     {
         for (const Vector4& plane : planes) {
             const Vector3 normal(plane);
@@ -333,8 +383,8 @@ private:
         item.queue = material->queue;
         item.settings.center = center;
         item.distance = camera.orthographic
-                            ? glm::dot(center - eye, camera.View().rotation * Vector3(0, 0, 1))
-                            : glm::distance(center, eye);
+                            ? glm::dot(center - head, camera.View().rotation * Vector3(0, 0, 1))
+                            : glm::distance(center, head);
         items.push_back(std::move(item));
     }
 
@@ -405,9 +455,21 @@ private:
         Add(std::move(item), extra.material, bounds.center);
     }
 
-    void Paint()
+    void PaintFor(const Eye& eye)
     {
-        Painter painter(&camera);
+        Paint(&eye);
+        if (!Display::seen || !eye.take)
+            return;
+        GLint before = 0;
+        glGetIntegerv(GL_READ_FRAMEBUFFER_BINDING, &before);
+        glBindFramebuffer(GL_READ_FRAMEBUFFER, TargetOf(camera)->framebuffer);
+        eye.take();
+        glBindFramebuffer(GL_READ_FRAMEBUFFER, before);
+    }
+
+    void Paint(const Eye* eye)
+    {
+        Painter painter(&camera, eye);
         painter.UseCameraTarget();
         Ref<Material> sky = camera.clear == Clear::Sky ? TheSurroundings().sky : nullptr;
         if (camera.clear != Clear::Nothing)
@@ -417,7 +479,7 @@ private:
         for (; next < items.size() && items[next].queue < TRANSPARENT; next++)
             Paint(painter, items[next]);
         if (sky)
-            PaintSky(painter, sky);
+            PaintSky(painter, sky, ViewOf(camera, eye).position);
         Run(painter, Stage::BeforeTransparent);
         for (; next < items.size(); next++)
             Paint(painter, items[next]);
@@ -448,14 +510,14 @@ private:
         });
     }
 
-    void PaintSky(Painter& painter, Ref<Material> sky)
+    void PaintSky(Painter& painter, Ref<Material> sky, Vector3 from)
     {
         Guarded([&] {
             DrawSettings settings;
             settings.material = sky;
             settings.force_cull = 0; // seen from inside
             settings.place =
-                glm::scale(glm::translate(Matrix4x4(1), eye), Vector3(camera.far_plane));
+                glm::scale(glm::translate(Matrix4x4(1), from), Vector3(camera.far_plane));
             painter.DrawMesh(*Resource<Mesh>("Cube"), 0, settings);
         });
     }
@@ -464,8 +526,8 @@ private:
     Camera& camera;
     Ref<Shader> replacement;
     std::string tag;
-    std::array<Vector4, 6> planes{};
-    Vector3 eye{0};
+    std::vector<Planes> views;
+    Vector3 head{0};
     std::vector<Item> items;
 };
 

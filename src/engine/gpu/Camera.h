@@ -49,11 +49,21 @@ private:
     std::vector<std::pair<Stage, Ref<CommandBuffer>>> attached;
 };
 
+struct Eye { // of a headset
+    Vector3 position{0};
+    Quaternion rotation{1, 0, 0, 0};               // both relative to the head
+    float left = -1, right = 1, up = 1, down = -1; // tangents of the four angles of its view
+    std::function<void()> take; // the finished picture: the framebuffer that is bound for reading
+};
+
 struct Display { // where cameras without a target draw: the headset's picture, or the window
     static Ref<RenderTexture> Target();         // another one after a change of size or samples
     static void SetSize(int width, int height); // 1024 x 1024 at the start
     // When nobody looks, cameras do all their work but colour no pixel of it.
     static bool seen;
+    // The main camera draws for each of them, one after the other, while it has no target of its
+    // own. None: as from one eye.
+    static std::vector<Eye> eyes;
 };
 
 struct DrawOptions {

@@ -208,14 +208,16 @@ Matrix4x4 DrawnProjection(const Camera& camera)
 
 } // namespace
 
-Painter::Painter(Camera* camera) : globals(GlobalProperties()), camera(camera), number(++painters)
+Painter::Painter(Camera* camera, const Eye* eye)
+    : globals(GlobalProperties()), camera(camera), number(++painters)
 {
     gl::Use();
     if (camera) {
-        view = camera->WorldToCamera();
-        projection = DrawnProjection(*camera);
+        const Camera::Viewpoint from = ViewOf(*camera, eye);
+        view = WorldTo(from);
+        projection = SeenBy(eye, DrawnProjection(*camera));
         view_projection = own_view_projection = projection * view;
-        position = camera->View().position;
+        position = from.position;
     }
     std::vector<std::pair<float, Light*>> lights;
     AllLights().ForEachRunning([&](Light& light) { lights.emplace_back(light.intensity, &light); });

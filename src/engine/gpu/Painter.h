@@ -29,7 +29,8 @@ void SetBlocks(DrawSettings& settings, Renderer& renderer, int slot);
 
 class Painter {
 public:
-    explicit Painter(Camera* camera); // none: under Execute
+    // No camera: under Execute. An eye: draws as that one sees.
+    explicit Painter(Camera* camera, const Eye* eye = nullptr);
     ~Painter();
     Painter(const Painter&) = delete;
 
@@ -103,5 +104,10 @@ private:
 // Light from around at a place, as shaders take it; without a place the same from everywhere.
 std::array<Vector4, 7> ProbeVectors(const Vector3* place);
 TextureStore* TargetOf(const Camera& camera); // none when it has been destroyed
+
+// How an eye sees whose head the camera is; none: the camera itself.
+Camera::Viewpoint ViewOf(const Camera& camera, const Eye* eye);
+Matrix4x4 WorldTo(const Camera::Viewpoint& view);
+Matrix4x4 SeenBy(const Eye* eye, Matrix4x4 projection); // of the camera, any order of depth
 
 } // namespace engine

@@ -192,6 +192,8 @@ Renderer::Shape Canvas::ShapeFor(const Camera* camera) const
     if (mode != CanvasMode::World && rectangle) { // fills the view of the main camera
         if (!camera || camera->object->tag != "MainCamera")
             return {};
+        if (mode == CanvasMode::Screen && !camera->target.Id() && !Display::eyes.empty())
+            return {}; // made for the window; eyes would have it right before them
         float unit = 1 / std::max(pixels_per_unit, 1e-6f);
         Vector2 size(float(camera->PixelWidth()) * unit, float(camera->PixelHeight()) * unit);
         for (int axis = 0; axis < 2; ++axis)

@@ -79,6 +79,8 @@ void Show(const Painting& painting)
 const bool HOOKED = AddHook(
     Hook::Cameras,
     [] {
+        if (!Display::eyes.empty())
+            return; // there is no window to see them in
         ScreenGui gui;
         ThePainting().Clear();
         CallGui([&](Component& component) { component.OnGui(gui); });

@@ -303,6 +303,44 @@ TEST_F(Gpu, NobodySeesTheDisplayButItsBuffersDraw)
     EXPECT_EQ(Picture(Display::Target()).Middle(), RED);
 }
 
+TEST_F(Gpu, EachEyeSeesItsOwnWay)
+{
+    // What lies straight ahead is a quarter of the picture above its lower edge, and from the left.
+    const Eye ahead{.left = -1, .right = 3, .up = 3, .down = -1};
+    Eye behind = ahead;
+    behind.position = {20, 0, 0};
+    behind.rotation = Euler({0, 180, 0});
+    std::vector<Picture> taken;
+    Display::SetSize(16, 16);
+    for (Eye eye : {ahead, behind}) {
+        eye.take = [&] { taken.emplace_back(Display::Target()); };
+        Display::eyes.push_back(eye);
+    }
+    camera->object->tag = "MainCamera";
+    camera->SetEnabled(true);
+    camera->orthographic = false;
+    camera->target = nullptr;
+    int culls = 0;
+    const auto counting = Camera::before_cull.Add([&](Camera&) { culls++; });
+    Add("Quad", Paint("Unlit", {1, 0, 0}), {0, 0, 5})->transform->SetLocalScale(Vector3(5));
+    auto green = Add("Quad", Paint("Unlit", {0, 1, 0}), {20, 0, -15})->transform;
+    green->SetLocalScale(Vector3(5));
+    green->SetRotation(Euler({0, 180, 0}));
+
+    camera->Render();
+    Display::eyes.clear();
+    Camera::before_cull.Remove(counting);
+    EXPECT_EQ(culls, 1);
+    ASSERT_EQ(taken.size(), 2u);
+    for (auto [eye, color] : {std::pair(0, RED), {1, GREEN}}) {
+        for (int x : {3, 4})
+            for (int y : {3, 4})
+                EXPECT_EQ(taken[eye].At(x, y), color) << eye;
+        for (auto [x, y] : {std::pair(4, 11), {11, 4}, {11, 11}})
+            EXPECT_EQ(taken[eye].At(x, y), BLACK) << eye;
+    }
+}
+
 TEST_F(Gpu, TheSunsShadowFallsOnWhatReceivesIt)
 {
     // Of the map's one cascade, 20 m wide, the half with x > 0 lies behind something.
