@@ -129,6 +129,9 @@ enum OverlayId {
     OV_ANIMATION_TOOL = 1600,
     OV_ANIMATION_MOVES,
     OV_ANIMATION_TURNS,
+    OV_POINT_CLOUD_ICON = 1620, // pointcloud, up to 1629
+    OV_HIDE_POINTS,
+    OV_HIDING_POINTS,
 
     OV_HEADSET = 1520, // of other people, and what they hold
     OV_CONTROLLER,

@@ -178,6 +178,7 @@ int Entities::AddFace(Point normal, const std::vector<std::vector<int>>& loops, 
 int Entities::AddPolygon(const std::vector<Loop>& loops, const Side& front, const Side& back,
                          const EdgeLook& look)
 {
+    polygons.push_back({loops, front.material});
     std::vector<std::vector<int>> references;
     for (const Loop& loop : loops) {
         auto& loop_references = references.emplace_back();

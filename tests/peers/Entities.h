@@ -102,6 +102,11 @@ public:
         Placement place;
     };
     const std::vector<Placed>& Groups() const { return placed; }
+    struct Polygon {
+        std::vector<Loop> loops; // the border, then holes
+        int material = -1;       // of its front
+    };
+    const std::vector<Polygon>& Polygons() const { return polygons; }
     std::array<Point, 2> Bounds() const { return bounds; } // of own points; zero without
     void Enclose(Point point);
     Bytes Payload() const;
@@ -123,6 +128,7 @@ private:
     std::map<int, EdgeUse> edges;
     std::map<std::tuple<Point, Point>, int> edge_ids;
     std::vector<Placed> placed;
+    std::vector<Polygon> polygons;
     Counts counts;
     std::array<Point, 2> bounds{};
     bool any_point = false;

@@ -55,6 +55,7 @@ int ModelWriter::AddMaterial(const std::string& name, uint32_t rgb, double alpha
 {
     const uint32_t bgr = (rgb & 0xff) << 16 | (rgb & 0xff00) | rgb >> 16;
     names.push_back(name);
+    colors.push_back(rgb);
     materials.push_back({{{"cmd", "material"},
                           {"name", name},
                           {"material_def",
@@ -123,6 +124,31 @@ Counters ModelWriter::Count() const
             {"model faces", faces},
             {"model edges", edges},
             {"model group bytes", bytes}};
+}
+
+std::vector<PaintedFace> ModelWriter::Faces() const
+{
+    std::vector<PaintedFace> faces;
+    using Way = std::vector<const Placement*>; // innermost last
+    std::function<void(const Definition&, Way)> place = [&](const Definition& one, Way way) {
+        for (const auto& polygon : one.content.Polygons()) {
+            PaintedFace& face = faces.emplace_back();
+            face.loops = polygon.loops;
+            if (polygon.material >= 0)
+                face.rgb = colors.at(size_t(polygon.material));
+            for (Loop& loop : face.loops)
+                for (Point& point : loop)
+                    for (size_t i = way.size(); i-- > 0;)
+                        point = way[i]->Apply(point);
+        }
+        for (const auto& group : one.content.Groups()) {
+            Way deeper = way;
+            deeper.push_back(&group.place);
+            place(*definitions.at(size_t(group.definition)), deeper);
+        }
+    };
+    place(*definitions.at(0), {});
+    return faces;
 }
 
 std::array<Point, 2> ModelWriter::BoundsOf(const Definition& definition) const

@@ -81,6 +81,11 @@ Model MakeYard();
 // Some 5,000 faces on 60 x 60 m that look like a place; size N: N x N of them, each with
 // definitions of its own.
 Model MakeTown(int size = 1);
+struct PaintedFace {
+    std::vector<Loop> loops; // the border, then holes; in the model
+    uint32_t rgb = 0xffffff;
+};
+std::vector<PaintedFace> TownFaces(); // of one town
 
 Model ReadModel(const std::string& file); // counters are unknown
 // By name; anything else is a file.
@@ -113,6 +118,7 @@ public:
     std::vector<Frame> before_update; // layers, scenes and the like
 
     Model Finish() const;
+    std::vector<PaintedFace> Faces() const; // as often as they are placed
 
 private:
     Counters Count() const;
@@ -121,6 +127,7 @@ private:
 
     std::vector<std::unique_ptr<Definition>> definitions;
     std::vector<Frame> materials, textures;
+    std::vector<uint32_t> colors; // of the materials
     Json names = Json::array();
 };
 

@@ -271,6 +271,8 @@ void Peer::Answer(const Frame& frame)
     const std::string cmd = frame.record.value("cmd", "");
     if (cmd == "fcache")
         AnswerCache(frame.record);
+    if (cmd == "point_cloud_read")
+        AnswerCloud(frame.record);
     if (cmd == "feedback" && answer_feedback)
         Send({{{"cmd", "cancelwait"}, {"id", frame.record.value("id", 0)}}, {}});
     if (cmd == "refresh_cdef" && answer_refresh) {
@@ -301,6 +303,26 @@ void Peer::AnswerCache(const Json& request)
     }
     if (wanted) // before what else waits: the headset holds that back until the body is there
         Queue({Pack({{{"cmd", "fcache"}}, std::move(*wanted)}), 0, {}}, true);
+}
+
+void Peer::ServeCloud(CloudFiles files, std::string hold)
+{
+    std::lock_guard guard(lock);
+    cloud = std::move(files);
+    held = std::move(hold);
+}
+
+void Peer::AnswerCloud(const Json& request)
+{
+    const std::string name = request.at("relname");
+    CloudFiles files;
+    {
+        std::lock_guard hold(lock);
+        if (!cloud || (!held.empty() && name.find(held) != name.npos))
+            return;
+        files = cloud;
+    }
+    Send({{{"cmd", "point_cloud_data"}, {"names", {request.at("basepath"), name}}}, files(name)});
 }
 
 std::optional<Frame> Peer::Wait(const Json& fields, double within)

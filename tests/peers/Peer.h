@@ -14,6 +14,7 @@
 
 #include "peers/Frames.h"
 #include "peers/Models.h"
+#include "peers/PointCloud.h"
 
 namespace peers {
 
@@ -50,6 +51,9 @@ public:
     std::function<void(const Frame&)> on_record;
     std::atomic<bool> answer_feedback = false; // "feedback" with "cancelwait"
     std::atomic<bool> answer_refresh = false;  // "refresh_cdef" with that definition
+    // Answers each "point_cloud_read" from now on; a file that isn't there, without content.
+    // Answers with `hold` in their name are kept back; empty: none are.
+    void ServeCloud(CloudFiles files, std::string hold = {});
 
 private:
     struct Outgoing {
@@ -62,6 +66,7 @@ private:
     void Write();
     void Answer(const Frame& frame);
     void AnswerCache(const Json& request);
+    void AnswerCloud(const Json& request);
 
     int socket = -1;
     std::thread reader, writer;
@@ -74,6 +79,8 @@ private:
     std::deque<Bytes> cached_bodies; // "cache" records that the headset hasn't answered
     std::vector<Frame> unread;
     Model latest;
+    CloudFiles cloud; // none: nobody answers
+    std::string held;
 
     std::vector<Frame> rest; // of the model that is being streamed
     size_t next = 0;

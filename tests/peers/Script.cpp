@@ -65,6 +65,18 @@ SendLook LookOf(const Json& line)
     return look;
 }
 
+CloudFiles CloudOf(const Json& line)
+{
+    if (line.contains("folder"))
+        return CloudFolder(line["folder"]);
+    if (line.contains("points"))
+        return Served(MakeCloud(line["points"]));
+    StoredCloud files;
+    for (const auto& [name, hex] : line.at("files").items())
+        files[name] = FromHex(hex);
+    return Served(std::move(files));
+}
+
 Bytes RawOf(const Json& line)
 {
     if (!line.contains("raw"))
@@ -122,6 +134,8 @@ Json Script::Do(const Json& line)
             peer.answer_feedback = line["feedback"].get<bool>();
         if (line.contains("refresh"))
             peer.answer_refresh = line["refresh"].get<bool>();
+    } else if (what == "cloud") {
+        peer.ServeCloud(CloudOf(line), line.value("hold", ""));
     } else if (what == "close") {
         const std::string how = line.value("how", "end");
         if (how != "end" && how != "reset")

@@ -533,11 +533,8 @@ int AddOneTown(ModelWriter& writer, const TownMaterials& m)
     return town.id;
 }
 
-} // namespace
-
-Model MakeTown(int size)
+void WriteTown(ModelWriter& writer, int size)
 {
-    ModelWriter writer;
     const TownMaterials m = AddMaterials(writer);
     auto& land = writer.AddDefinition("Land");
     for (int i = 0; i < size; i++)
@@ -565,7 +562,22 @@ Model MakeTown(int size)
         // The floor point, the way one looks, then: a floor point, quickly, life size, turned.
         {{{"cmd", "set_scene"}, {"id", 0}, {"v", {0, -275, 1, 0, 1, 0, 1, 1, 0, 1}}}, {}},
         {{{"cmd", "set_scene"}, {"id", 1}, {"v", {315, 315, 450, -1, -1, 0, 1, 1, 0, 1}}}, {}}};
+}
+
+} // namespace
+
+Model MakeTown(int size)
+{
+    ModelWriter writer;
+    WriteTown(writer, size);
     return writer.Finish();
+}
+
+std::vector<PaintedFace> TownFaces()
+{
+    ModelWriter writer;
+    WriteTown(writer, 1);
+    return writer.Faces();
 }
 
 } // namespace peers

@@ -18,12 +18,13 @@ constexpr char GROUP[] = "224.0.0.166";
 
 constexpr char HELP[] =
     R"(quorvane-peer [--host 127.0.0.1] [--port 17352] [--find] [--model NAME]
-              [--size N] [--cached] [--write FILE] [--script FILE|-]
+              [--size N] [--cached] [--cloud FOLDER] [--write FILE] [--script FILE|-]
 
 Connects to a headset, streams the model (square), prints each record received and ends with the link.
   --model   square, box, yard, samples, town, or a file
   --find    asks the host and the whole local network, and connects to whoever answers first
   --cached  offers payloads by their checksum first
+  --cloud   shows the point cloud of that folder in the model
   --write   stores the stream in a file instead; --model FILE streams such a file
   --script  one JSON object a line, each answered by one line:
     {"do":"connect","host":"127.0.0.1","port":17352}
@@ -41,12 +42,14 @@ Connects to a headset, streams the model (square), prints each record received a
     {"do":"wait","record":{…},"within":5,"save":FILE}
     {"do":"received"}
     {"do":"answer","feedback":…,"refresh":…}
+    {"do":"cloud","folder":…|"points":N|"files":{NAME:HEX,…},"hold":…}
+       answers "point_cloud_read" from then on; "hold" keeps back what has that in its name
     {"do":"close","how":"end"|"reset"}
     {"do":"quit"}
 )";
 
 struct Options {
-    std::string host = "127.0.0.1", model = "square", write, script;
+    std::string host = "127.0.0.1", model = "square", cloud, write, script;
     int port = DEFAULT_PORT, size = 1;
     bool find = false, cached = false;
 };
@@ -73,6 +76,8 @@ Options ReadOptions(int argc, char** argv)
             options.size = std::stoi(value());
         else if (name == "--cached")
             options.cached = true;
+        else if (name == "--cloud")
+            options.cloud = value();
         else if (name == "--write")
             options.write = value();
         else if (name == "--script")
@@ -111,6 +116,13 @@ int StreamUntilTheEnd(Options options, const Model& model)
     };
     peer.Connect(options.host, options.port);
     peer.SendModel(model, {}, {options.cached});
+    if (!options.cloud.empty()) {
+        constexpr int POINTS_AT_ONCE = 1'000'000, WIDTH = 3; // of a dot, in pixels
+        peer.ServeCloud(CloudFolder(options.cloud));
+        peer.Send(
+            {{{"cmd", "point_cloud"}, {"name", options.cloud}, {"v", {POINTS_AT_ONCE, WIDTH}}},
+             {}});
+    }
     while (peer.Connected()) {
         peer.Wait({{"cmd", "never"}}, 1);
         peer.Received(); // they were printed

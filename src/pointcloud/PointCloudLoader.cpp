@@ -1,0 +1,65 @@
+#include "pointcloud/PointCloudLoader.h"
+
+#include <filesystem>
+
+#include "engine/frame/Log.h"
+#include "engine/scene/Template.h"
+#include "pointcloud/CloudLoader.h"
+
+using namespace engine;
+
+ENGINE_COMPONENT(PointCloudLoader)
+
+namespace {
+
+void LoadHierarchy(const std::shared_ptr<IPointCloudReader>& reader, CloudPlaces& places,
+                   CloudPlaces::LoaderId loader)
+{
+    auto data = std::make_shared<PointCloudMetaData>(CloudLoader::LoadMetaData(reader, false));
+    places.UpdateBoundingBox(loader, data); // which may move its boxes
+    places.AddRootNode(CloudLoader::LoadHierarchyOnly(data));
+}
+
+std::string Describe(const std::filesystem::filesystem_error& failure)
+{
+    const auto& file = failure.path1();
+    if (failure.code() != std::errc::no_such_file_or_directory)
+        return std::string(failure.what()) + ". ";
+    if (std::filesystem::exists(file.parent_path()))
+        return "Could not find file: " + file.string();
+    return "Could not find directory: " + file.parent_path().string();
+}
+
+} // namespace
+
+void PointCloudLoader::OnStart()
+{
+    if (loadOnStart)
+        LoadPointCloud();
+}
+
+void PointCloudLoader::LoadPointCloud()
+{
+    if (!setController || !cloudReader)
+        return;
+    auto places = setController->Places();
+    const CloudPlaces::LoaderId loader = Id();
+    places->RegisterController(loader);
+    const std::string name = "Loader for " + cloudReader->Name();
+    BkgndThread::Start(name, [name, loader, places, reader = cloudReader] {
+        try {
+            LoadHierarchy(reader, *places, loader);
+        } catch (const ReaderClosed&) {
+        } catch (const std::filesystem::filesystem_error& failure) {
+            Log::Error(Describe(failure));
+        } catch (const std::exception& failure) {
+            Log::Error(std::string(failure.what()) + ". " + name);
+        }
+    });
+}
+
+void PointCloudLoader::OnDisabled()
+{
+    if (cloudReader)
+        cloudReader->Close();
+}

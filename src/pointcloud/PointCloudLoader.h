@@ -1,0 +1,18 @@
+#pragma once
+// Reads one cloud's description and tree, on a thread of its own, and hands them to its set.
+
+#include "pointcloud/PointCloudSet.h"
+
+class PointCloudLoader : public engine::Component {
+public:
+    // ── Set in the template ──
+    engine::Ref<DynamicPointCloudSet> setController;
+    bool loadOnStart = true;
+
+    std::shared_ptr<IPointCloudReader> cloudReader; // set before it starts
+
+    void LoadPointCloud();
+    void OnStart() override;
+    void OnDisabled() override;
+};
+BOOST_DESCRIBE_STRUCT(PointCloudLoader, (engine::Component), (setController, loadOnStart))
