@@ -482,9 +482,10 @@ void ToolDriver::RestoreControllersUpdate()
         if (pointer)
             pointer->SetActive(true);
     s.pressing_status = ~0u; // a trigger held now is no new press
-    // The press that ended in the dialog doesn't end the drag.
+    // The press that ended in the dialog doesn't end the drag. One on another dialog, which opened
+    // this one, has ended: that dialog waits for the next press.
     if ((s.clicking_status == PRESSED || s.clicking_status == DRAGGING) && s.follow_tb &&
-        s.follow_ctrl && !s.follow_ctrl->triggerPressed())
+        !s.follow_tb.As<PopupDialogTool>() && s.follow_ctrl && !s.follow_ctrl->triggerPressed())
         s.clicking_status = BETWEEN_CLICKS;
 }
 bool ToolDriver::ControllersUpdateWasSuspended()
