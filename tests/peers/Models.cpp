@@ -338,6 +338,8 @@ Model MakeModel(const std::string& name, int size)
         return MakeSamples();
     if (name == "yard")
         return MakeYard();
+    if (name == "house")
+        return MakeHouse();
     if (name == "town")
         return MakeTown(size);
     return ReadModel(name);

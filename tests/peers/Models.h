@@ -78,6 +78,11 @@ Model MakeSamples(const SamplesLook& look = {});
 // patch on the left where nobody may stand, and ahead two blocks, one low enough to step on.
 Model MakeYard();
 
+// With groups that open on the headset alone, display scale 1: on a ground of 14 x 12 m a hall, 51,
+// which holds a table, 52, and two places, 53 "Throne" and 54, of the component "Chair". Each is a
+// cube.
+Model MakeHouse();
+
 // Some 5,000 faces on 60 x 60 m that look like a place; size N: N x N of them, each with
 // definitions of its own.
 Model MakeTown(int size = 1);

@@ -21,7 +21,7 @@ constexpr char HELP[] =
               [--size N] [--cached] [--cloud FOLDER] [--write FILE] [--script FILE|-]
 
 Connects to a headset, streams the model (square), prints each record received and ends with the link.
-  --model   square, box, yard, samples, town, or a file
+  --model   square, box, yard, samples, house, town, or a file
   --find    asks the host and the whole local network, and connects to whoever answers first
   --cached  offers payloads by their checksum first
   --cloud   shows the point cloud of that folder in the model
