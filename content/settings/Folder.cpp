@@ -1,4 +1,4 @@
 #include "engine/scene/Template.h"
 
 // Works from the start on, whether or not the dialog is open.
-ENGINE_FOLDER("settings", {"LayersWatch"})
+ENGINE_FOLDER("settings", {"ComponentRecords", "LayersWatch"})
