@@ -1,6 +1,7 @@
 // The teleport tool: its icon, what it shows at the hand, and the pictures of its menu.
 
 #include "content/OverlayIds.h"
+#include "content/navigation/HallSign.h"
 #include "content/tools/framework/ToolSigns.h"
 #include "content/tools/framework/Toolbox.h"
 #include "content/vrui/Solids.h"
@@ -68,9 +69,7 @@ static const bool TELEPORT = AddTool("Teleport", [](GrayTool& icon) {
     tool->teleportRingPrefab = icon.toolPrefab;
     tool->interactClosePointer = Resource<O_Pointer>("Navigation/Open Hand");
     tool->configurationPrefab = Resource<GrayTool>("Navigation/Settings");
-    tool->backToWarehouseSprite = // a hall with its gate
-        picture("f 2.5 12.5 12 20.5 21.5 12.5; f 4.5 3.5 19.5 3.5 19.5 13 4.5 13; "
-                "F 8.5 3 15.5 3 15.5 10 8.5 10; L 4 13 20 13");
+    tool->backToWarehouseSprite = picture(HALL_SIGN);
     tool->undoViewSprite = picture("a 12.5 11 6.5 -150 110; f 3 16.8 11.2 21.5 11.2 12.4");
     tool->lookLeftSprite = picture("a 12 6 9.5 35 125; f 1.5 8.2 9 10 5 17; d 12 5.5 3");
     tool->lookRightSprite = picture("a 12 6 9.5 55 145; f 22.5 8.2 15 10 19 17; d 12 5.5 3");

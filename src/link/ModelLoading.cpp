@@ -20,6 +20,7 @@
 #include "link/WaitAnimation.h"
 #include "model/DisplayOptions.h"
 #include "model/INavigationSide.h"
+#include "model/SceneNames.h"
 #include "render/CustomSceneData.h"
 #include "render/Materials.h"
 #include "render/VSM_Quorvane.h"
@@ -346,15 +347,9 @@ void NetworkConn::FirstPlacement()
         navigation->SetTeleportsSinceLastClear(Teleports::Some);
         return;
     }
-    auto ends_with_mark = [](std::string name) {
-        constexpr std::string_view AUTOMATIC = " [quorvane auto]";
-        std::transform(name.begin(), name.end(), name.begin(),
-                       [](char c) { return c >= 'A' && c <= 'Z' ? char(c - 'A' + 'a') : c; });
-        return name.ends_with(AUTOMATIC);
-    };
     const auto scenes = model->all_scenes;
     for (const Model::Scene& scene : scenes)
-        if (ends_with_mark(scene.name) &&
+        if (IsAutomaticScene(scene.name) &&
             navigation->TeleportsSinceLastClear() == Teleports::NotYet)
             navigation->TeleportTo(scene);
     if (navigation->TeleportsSinceLastClear() != Teleports::NotYet)
