@@ -68,5 +68,13 @@ LINE("Settings/Sunlight comes", {1, 0.85f, 0.05f, 1})
 LINE("Settings/Sky rests", {0.45f, 0.45f, 0.55f, 1})
 LINE("Settings/Sky turns", {0.1f, 0.5f, 0.95f, 1})
 LINE("Settings/Ground", {0.3f, 0.33f, 0.4f, 1})
+LINE("Settings/Laser tags", {0.1f, 0.65f, 0.2f, 1})
+LINE("Settings/Laser misses", {0.45f, 0.45f, 0.55f, 1})
+
+#define BOX(name, ...)                                                                             \
+    ENGINE_MATERIAL(name, "UnlitTransparent",                                                      \
+                    [](Material& m) { m.Set("_Color", Color __VA_ARGS__); })
+BOX("Settings/Would be tagged", {0.25f, 1, 0.25f, 0.3f})
+BOX("Settings/Tagged", {0.09f, 0.41f, 0.78f, 0.45f})
 
 ENGINE_TEMPLATE("SharedSun", [](SceneObject& root) { root.Add<SharedSun>(); })

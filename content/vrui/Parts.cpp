@@ -511,6 +511,16 @@ Ref<Knob> AddLineKnob(Ref<ListLine> line, std::string name, Ref<Texture> sign)
     return PlaceInLine(line, AddKnob(line->transform.As<RectTransform>(), std::move(name), sign));
 }
 
+void AddLineMask(Ref<ListLine> line, std::string words)
+{
+    auto mask = AddRect(line->transform.As<RectTransform>(), "Mask");
+    Shape<RoundedPanel>(mask, MAIN, ROUND, true);
+    AddText(mask, "Text", std::move(words), TEXT_SIZE, Align::MiddleCenter, TITLE_TEXT)
+        ->raycast_target = false;
+    mask->object->SetActive(false);
+    line->mask = mask->object;
+}
+
 Ref<HintInPopupDialog> AddHint(Ref<SceneObject> element, std::string hint)
 {
     auto made = element->Add<HintInPopupDialog>();

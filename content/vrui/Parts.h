@@ -136,6 +136,8 @@ Ref<ListLine> AddListLine(const ScrollList& list, std::string name, float height
 // At the right edge, beside those added before; shows while a hand is at the line.
 Ref<Knob> AddLineKnob(Ref<ListLine> line, std::string name, std::string sign = "⋯");
 Ref<Knob> AddLineKnob(Ref<ListLine> line, std::string name, Ref<engine::Texture> sign);
+// Covers the line while a tool works for it, and says what the hand shall do now.
+void AddLineMask(Ref<ListLine> line, std::string words);
 // The choice at the right of the label, or in its place; the list opens below it.
 Ref<engine::Dropdown> AddDropdown(Ref<RectTransform> parent, std::string name, std::string label,
                                   std::vector<std::string> options);

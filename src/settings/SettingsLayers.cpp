@@ -10,6 +10,8 @@
 #include "link/ExecuteOp.h"
 #include "link/NetworkConn.h"
 #include "settings/LayersAndScenes.h"
+#include "tools/framework/PopupDialogTool.h"
+#include "tools/framework/ToolDriver.h"
 #include "tools/selecting/T_Select.h"
 #include "vrui/PopupDialogCanvas.h"
 #include "vrui/SettingsDialog.h"
@@ -211,6 +213,11 @@ void SettingsLayers::FillLayer(LayerLine& line, const Layer& layer, bool is_firs
         line.notes->lit = MIGHT_BE;
     }
     line.notes->onPointerDown = [layer, is_first] { ChooseForNotes(layer, is_first); };
+    if (!Link().IsConnectedForEdits())
+        std::erase(line.line->onlyTouched, line.group->object);
+    line.group->onPointerDown = [page = Ref(this), whole = line.line, layer] {
+        StartTask(page, ApplyLayer(page, PopupDialogCanvas::most_recent_ctrl(), whole, layer));
+    };
 }
 
 void SettingsLayers::FillFolder(LayerLine& line, const Layer& folder)
@@ -322,4 +329,25 @@ void SettingsLayers::ShowFolderMenu(const Layer& folder)
                                  "folders"),
                    PopupMenuItem("add new tag inside folder", [folder] { AddLayer(folder); })},
                   false));
+}
+
+// The mask stays when edits end meanwhile, until the page is built anew.
+Task SettingsLayers::ApplyLayer(Ref<SettingsLayers> page, Ref<Controller> ctrl, Ref<ListLine> line,
+                                Layer layer)
+{
+    co_await NextFrame();
+    const Ref<SceneObject> mask = line ? line->mask : Ref<SceneObject>();
+    if (mask)
+        mask->SetActive(true);
+    while (ctrl && ctrl->triggerPressed())
+        co_await NextFrame();
+    if (!ctrl || ExecuteOp::ReportIfWeCannotExecuteOperations())
+        co_return;
+    ToolDriver::CancelFollowTool();
+    PopupDialogTool::StopAllTrackers();
+    page->applyTool->StartTool(layer, [mask] {
+        if (mask)
+            mask->SetActive(false);
+    });
+    ToolBase::StartUsingTool(*page->applyTool, *ctrl, true);
 }

@@ -5,6 +5,7 @@
 // Model::cloud_layers is set does the headset show and hide them by itself. Main thread.
 
 #include "model/Model.h"
+#include "settings/T_ApplyLayer.h"
 #include "vrui/ListLine.h"
 #include "vrui/MaskVerticalLazyList.h"
 #include "vrui/PageDlg.h"
@@ -17,7 +18,8 @@ public:
     engine::Ref<ListLine> line;
     engine::Ref<engine::Toggle> visible;
     engine::Ref<Knob> menu;
-    engine::Ref<Knob> notes;  // tags only
+    engine::Ref<Knob> notes;  // tags only, as the next one
+    engine::Ref<Knob> group;  // gives the tag to groups
     engine::Ref<Knob> expand; // folders only; its icon points to the right
 };
 
@@ -57,6 +59,7 @@ public:
     engine::Ref<LayerLine> layerItemPrefab, folderItemPrefab; // samples, like the next two
     engine::Ref<engine::Button> addLayerPrefab;
     engine::Ref<engine::Text> helpText; // in place of the button where tags can't be changed
+    engine::Ref<T_ApplyLayer> applyTool;
 
     struct Line {
         Layer item;
@@ -83,6 +86,9 @@ private:
     void ShowMenu(const Layer& layer);
     void ShowFolderMenu(const Layer& folder);
     void RenameLayer(const std::string& name);
+    // Waits until the press on the line's knob is over.
+    static engine::Task ApplyLayer(engine::Ref<SettingsLayers> page, engine::Ref<Controller> ctrl,
+                                   engine::Ref<ListLine> line, Layer layer);
 };
 
 // Keeps the tag of new notes right while the dialog is closed.
@@ -95,9 +101,10 @@ private:
     uint64_t on_layers = 0;
 };
 
-BOOST_DESCRIBE_STRUCT(LayerLine, (engine::Component), (line, visible, menu, notes, expand))
+BOOST_DESCRIBE_STRUCT(LayerLine, (engine::Component), (line, visible, menu, notes, group, expand))
 BOOST_DESCRIBE_STRUCT(SettingsLayers, (PageDlg),
-                      (list, layerItemPrefab, folderItemPrefab, addLayerPrefab, helpText))
+                      (list, layerItemPrefab, folderItemPrefab, addLayerPrefab, helpText,
+                       applyTool))
 BOOST_DESCRIBE_STRUCT(LayersWatch, (engine::Component), ())
 BOOST_DESCRIBE_STRUCT(SettingsLayers::KChangeLayer, (KBase), (cmd, name, op))
 BOOST_DESCRIBE_STRUCT(SettingsLayers::KChangeLFolder, (KBase), (cmd, id, op))

@@ -6,7 +6,7 @@ class TagsPage : public HandTest {
 protected:
     TagsPage()
     {
-        Load(peers::MakeBox());
+        Load(peers::MakeBox({.groups = {{{0.2, 0.8, 1}, 0.3}, {{0.6, 0.8, 1}, 0.3}}}));
         peer.Send({{{"cmd", "layers"},
                     {"names", {"Layer0", "Walls", "Tiles"}},
                     {"id_list", {1, 1, 0}},
@@ -70,4 +70,44 @@ TEST_F(TagsPage, DeletesATagFromItsMenu)
     EXPECT_EQ(edit[0].at("cmd"), "edit_delete_layer");
     EXPECT_EQ(edit[0].at("name"), "Walls");
     EXPECT_EQ(edit[0].at("remove_geometry"), 1);
+}
+
+TEST_F(TagsPage, GivesATagToTheGroupsThatTheLaserPasses)
+{
+    const Json first{{"cmd", "edit_pick_group"}, {"id", 41}},
+        second{{"cmd", "edit_pick_group"}, {"id", 42}},
+        change{{"cmd", "edit_change_layer"}, {"name", "Walls"}, {"op", "apply"}};
+    const Place at_first{0.35, 1.2, 0.4}, at_second{0.75, 1.2, 0.4};
+    auto apply = [](int selected) {
+        return Json{{"cmd", "apply"}, {"op_name", "Apply tag"}, {"selected", selected}};
+    };
+    Press("Group", "Walls");
+    EXPECT_TRUE(FindText("Sweep over"));
+    Tip(at_second);
+    EXPECT_EQ(Hint(), "apply tag 'Walls'");
+    Tip(at_first);
+    Trigger(true);
+    for (const Place& to : {at_second, at_first}) { // twice over the first
+        Tip(to);
+        Frames(10);
+    }
+    Trigger(false);
+    EXPECT_EQ(Edit(), (std::vector<Json>{first, second, change, apply(0)}));
+    EXPECT_FALSE(FindText("Sweep over"));
+
+    // One of the selected groups stands for all.
+    Take("T_LaserSelect");
+    for (const Place& at : {at_first, at_second}) {
+        Tip(at);
+        Frames(10);
+        Click();
+    }
+    Press("Group", "Walls");
+    Tip(at_second);
+    Frames(10);
+    Trigger(true);
+    Frames(10);
+    Trigger(false);
+    const std::vector<Json> edit = Edit();
+    EXPECT_THAT(edit, testing::IsSupersetOf({first, second, change, apply(1)}));
 }
