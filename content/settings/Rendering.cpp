@@ -1,5 +1,6 @@
 // How the model looks: the model at the left, its sun, fog and sky at the right, the quality below.
 
+#include "content/tools/framework/ToolSigns.h"
 #include "content/vrui/Parts.h"
 #include "content/vrui/SettingsPages.h"
 #include "settings/SettingsRendering.h"
@@ -45,7 +46,7 @@ void AddSurroundings(SettingsRendering& page, Ref<RectTransform> beside, Rows& r
 
 static const bool RENDERING =
     AddSettingsPage(SettingsPage::Rendering, "Rendering", [](Ref<RectTransform> place) {
-        constexpr float QUALITY = 250;
+        constexpr float QUALITY = 250, SNAIL = 36;
         auto page = place->object->Add<SettingsRendering>();
         page->beginsGroup = true;
         auto [left, right] = Columns<2>(Fill(AddRect(place, "Look"), 0, QUALITY));
@@ -78,9 +79,9 @@ static const bool RENDERING =
         page->shadowDateSlider = AddSlider(sun.Next(), "Date", "Date (", 0, 365, 172);
         page->shadowDateSlider->slider->whole = true;
         page->turnsWithModelToggle = AddToggle(sun.Next(), "Turns", "Sun turns with the model");
-        page->fogSlider = AddSlider(sun.Next(), "Fog", "Fog", 0, 1, 0);
+        page->fogSlider = AddSlider(sun.Next(), "Fog", "Fog (", 0, 1, 0);
         page->fogBrightnessSlider =
-            AddSlider(sun.Next(), "Brightness", "Brightness of the fog", 0, 1, 0.8f);
+            AddSlider(sun.Next(), "Brightness", "Brightness of the fog (", 0, 1, 0.8f);
         AddSurroundings(*page, model.Next(), sun);
 
         auto below = AtBottom(AddRect(place, "Quality"), 0, QUALITY - GAP);
@@ -104,9 +105,15 @@ static const bool RENDERING =
                 "relatively expensive to compute.\nMonitor the speed (images per second) if you "
                 "enable this.\nWe recommend PC VR for faster and better-looking results.");
         AddHint(page->settingSliders[5]->object, "Not available for now on\nstandalone VR devices");
-        auto snail = AddText(page->settingSliders[4]->transform.As<RectTransform>(), "Snail",
-                             "slow", SMALL_SIZE, Align::UpperRight, {0.8f, 0.35f, 0, 1});
-        snail->raycast_target = false;
+        auto snail = AddRect(page->settingSliders[4]->transform.As<RectTransform>(), "Snail");
+        snail->SetAnchors({1, 1}, {1, 1});
+        snail->SetOffsets({-SNAIL, -SNAIL}, {0, 0});
+        auto drawing = snail->object->Add<Picture>();
+        drawing->texture = signs::Drawing("f 1 3 22 3 19 6 1 6;l 4 5 4 10;d 4 10 2.2;l 4 11 1.5 16;"
+                                          "l 4 11 6 16;o 14 11.5 5.8;o 14 11.5 2.4");
+        drawing->material = Resource<Material>("Dialogs/Drawing");
+        drawing->color = {0.8f, 0.35f, 0, 1};
+        drawing->raycast_target = false;
         page->snail = snail->object;
     });
 

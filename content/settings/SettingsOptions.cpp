@@ -37,7 +37,7 @@ static const bool OPTIONS =
         rows.Heading("Tools");
         auto [snap, round] = Columns<2>(rows.Next());
         page->snapSlider =
-            AddSlider(snap, "Snap", "Snapping distance", 0, LARGEST_SNAP, USUAL_SNAP);
+            AddSlider(snap, "Snap", "Snapping distance (", 0, LARGEST_SNAP, USUAL_SNAP);
         page->snapSlider->slider->whole = true;
         page->roundAlongAxesToggle = AddToggle(round, "Round", "Round distances");
         page->openGroupsNatively = AddDropdown(rows.Next(), "Groups", "Groups are opened",

@@ -4,6 +4,7 @@
 #include "core/Offered.h"
 #include "engine/platform/Numbers.h"
 #include "link/NetworkConn.h"
+#include "settings/SliderLabel.h"
 #include "tools/framework/CustomizeController.h"
 #include "tools/framework/ToolsChoiceDialog.h"
 #include "tools/snapping/SnappingTool.h"
@@ -135,14 +136,17 @@ void SettingsOptions::PrepareHands()
 
 void SettingsOptions::PrepareTools()
 {
+    auto millimetres = [] { return NumberText(GetSnapScaleMm()) + "mm"; };
     snapSlider->Connect(
         SliderOfSnapScale(GetSnapScaleMm()),
-        [](float value) {
+        [slider = snapSlider, millimetres](float value) {
             Remember(Options::Current().snap_scale_mm, "unity_snapscale", SnapScaleOfSlider(value));
+            ShowValue(slider, millimetres() + ")");
             SceneLoader::OneShotEvent(
                 [] { SnappingTool::ChangedTopLevelScalePositionRotation(false); });
         },
-        [](float) { return NumberText(GetSnapScaleMm()) + "mm"; });
+        [millimetres](float) { return millimetres(); });
+    ShowValue(snapSlider, millimetres() + ")");
     roundAlongAxesToggle->Connect(
         GetSnapRoundDistanceOption(),
         Remember(Options::Current().snap_round_distance, "unity_snap_round_distance"));

@@ -6,6 +6,7 @@
 #include "link/NetworkConn.h"
 #include "model/ITextLabels.h"
 #include "settings/Remembered.h"
+#include "settings/SliderLabel.h"
 #include "standalone/EditRecords.h"
 #include "tools/overlays/StaticGroupFrames.h"
 #include "vrui/SettingsDialog.h"
@@ -30,13 +31,6 @@ void SetHideRest(bool hide)
     DisplayOptions::Current().option_hide_rest_of_model = hide;
     DisplayOptions::UpdateOptions();
     Link().HideRestOfModelSettingChanged();
-}
-
-// "Label (value)": the label is what the template says, up to its bracket.
-void ShowValue(const Ref<SliderWithText>& slider, const std::string& value)
-{
-    std::string& text = slider->labelText->text;
-    text = text.substr(0, text.find(" (")) + " (" + value;
 }
 
 void SetUsable(const Ref<SliderWithText>& slider, bool usable)
@@ -181,6 +175,8 @@ void SettingsRendering::ShowValues()
     }
     ShowValue(shadowTimeSlider, time + ")");
     ShowValue(shadowDateSlider, date + ")");
+    for (const auto& slider : {fogSlider, fogBrightnessSlider})
+        ShowValue(slider, NumberText(RoundEven(double(slider->value()) * 100)) + "%)");
 }
 
 // ── Sun ──
@@ -278,6 +274,7 @@ void SettingsRendering::ChangeFog()
     if (density >= NONE)
         Current().option_fog = Model::FogInfo{{grey, grey, grey, 1}, 0, 0, density};
     SetUsable(fogBrightnessSlider, density >= NONE);
+    ShowValues();
     SceneLoader::Get<Model>()->SetFogInfo();
 }
 

@@ -83,6 +83,9 @@ TEST_F(EdgesPage, ExactlyOneStyleIsOnAndWarningsFollowIt)
     EXPECT_TRUE(page->edgeWidthSlider->object->ActiveSelf());
     page->edgeStyleOnFaceToggle->Set(false); // a press on the one that is on
     EXPECT_EQ(styles(), (std::array{false, false, true}));
+    page->edgeWidthSlider->SetValue(40);
+    page->edgeWidthSlider->SetValue(26);
+    EXPECT_EQ(Stored("unity_edge_width"), "1.60");
     page->profilesToggle->Set(!page->profilesToggle->Value());
     EXPECT_TRUE(DisplayOptions::Current().options_follows_sketchup);
     page->coloredEdgesToggle->Set(true);
@@ -107,12 +110,12 @@ TEST_F(EdgesPage, EdgesBehindFacesKeepWhatTheirSlidersSay)
     page->backfacesEdgesToggle->Set(true);
     Frames(2);
     EXPECT_TRUE(page->transparencyOpts->ActiveSelf());
-    page->transpAlphaSlider->SetValue(10);
+    page->transpAlphaSlider->SetValue(7);
     page->transpMaxDistSlider->SetValue(4);
-    EXPECT_EQ(page->transpAlphaSlider->labelText->text, "visibility: 100%");
+    EXPECT_EQ(page->transpAlphaSlider->labelText->text, "visibility: 70%");
     EXPECT_EQ(GetOptionEdgeBackfaces().maxdist, 10);
     EXPECT_EQ(Stored("unity_edge_back_enabled"), "1");
-    EXPECT_EQ(Stored("unity_edge_backfaces"), "1.0000");
+    EXPECT_EQ(Stored("unity_edge_backfaces"), "0.5651");
     EXPECT_EQ(Stored("unity_edge_back_maxdist"), "10.000");
 }
 

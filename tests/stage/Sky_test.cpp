@@ -1,0 +1,70 @@
+// A sky of one's own, from the desktop computer: it stays until a better one comes.
+
+#include "engine/TestFolder.h"
+#include "engine/gpu/Texture.h"
+#include "stage/HandTest.h"
+
+using namespace engine;
+
+namespace {
+
+struct Kept { // before the program that uses it
+    TestFolder folder;
+    std::string Data() const { return (folder.path / "kept").string(); }
+};
+
+class Sky : private Kept, public HandTest {
+protected:
+    Sky() : HandTest({"--data", Data()}) { Load(peers::MakeBox()); }
+
+    void Send(const std::string& name, std::vector<uint8_t> bytes)
+    {
+        peer.Send({{{"cmd", "get_file"}, {"name", name}}, std::move(bytes)});
+        peer.Flush();
+        Frames(60);
+    }
+    static std::vector<uint8_t> Violet()
+    {
+        constexpr int WIDTH = 64, HEIGHT = 32;
+        Image picture{WIDTH, HEIGHT, Format::RGB24, {}};
+        for (int i = 0; i < WIDTH * HEIGHT; ++i)
+            for (int channel : {160, 20, 200})
+                picture.pixels.push_back(uint8_t(channel));
+        return EncodePng(picture);
+    }
+    // From above the roof.
+    std::vector<int> Overhead(StageProcess& program)
+    {
+        const Path file = folder.path / "sky.png";
+        program.Do(Json{{"do", "picture"},
+                        {"file", file.string()},
+                        {"size", {64, 48}},
+                        {"from", {{"position", {0, 50, 0}}, {"rotation", {-60, 0, 0}}}}}
+                       .dump());
+        const Image picture = DecodeImage(ReadFile(file)).value();
+        const size_t middle = size_t(PixelBytes(picture.format)) * (24 * 64 + 32);
+        return {picture.pixels[middle], picture.pixels[middle + 1], picture.pixels[middle + 2]};
+    }
+    std::string Data() const { return Kept::Data(); }
+};
+
+} // namespace
+
+TEST_F(Sky, StaysWhenTheNextFileIsNoPicture)
+{
+    Take("Settings");
+    const auto usual = Overhead(stage);
+    Send("skybox:C:\\Sky.PNG", Violet());
+    const auto own = Overhead(stage);
+    EXPECT_NE(own, usual);
+    Send("something else", {1, 2, 3});
+    EXPECT_FALSE(FindText("could not be opened"));
+    Send("skybox:C:\\pictures\\b.jpg", std::vector<uint8_t>(100, 7));
+    EXPECT_TRUE(FindText("'b.jpg'\nThis file could not be opened."));
+    EXPECT_EQ(Overhead(stage), own);
+    stage.Quit();
+
+    StageProcess again({"--data", Data()});
+    again.Do(R"({"do":"frames","n":200})");
+    EXPECT_EQ(Overhead(again), own);
+}
