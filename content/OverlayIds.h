@@ -140,4 +140,5 @@ enum OverlayId {
     OV_TELEPORT_BEAM,
     OV_HAND_LEFT,
     OV_HAND_RIGHT,
+    OV_GEOMETRY, // in old recordings
 };

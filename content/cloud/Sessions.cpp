@@ -80,4 +80,5 @@ ENGINE_AFTER_TEMPLATES([] {
     auto hub = Resource<NetworkConn>("NetworkConn");
     hub->multiPlayerPrefab = Resource<SceneObject>("Cloud/MultiPlayer");
     hub->cloudNetworkingPrefab = Resource<SceneObject>("Cloud/Viewed Model");
+    hub->o_geometry = Resource<SceneObject>("Overlays/Geometry");
 })

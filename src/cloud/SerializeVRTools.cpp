@@ -8,6 +8,7 @@
 #include "engine/platform/ByteReader.h"
 #include "engine/platform/Numbers.h"
 #include "tools/overlays/FloatStream.h"
+#include "tools/overlays/O_Geometry.h"
 
 using namespace engine;
 
@@ -115,6 +116,8 @@ float SerializeVRTools::SetRemotePosition(std::span<const uint8_t> frame)
         }
         auto overlay = model_ghosts.NextOverlay(overlay_template);
         overlay->DeserializeOverlay(in, overlay_template->transform->LocalScale() / scale);
+        if (overlay.As<O_Geometry>()) // stays until it is let go by this number
+            model_ghosts.FreezeMostRecentOverlay(*overlay, in.NextInt());
     }
     model_ghosts.Done();
     return scale;

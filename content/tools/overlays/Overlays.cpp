@@ -7,6 +7,7 @@
 #include "core/Offered.h"
 #include "core/SceneLoader.h"
 #include "engine/ui/Canvas.h"
+#include "tools/overlays/O_Geometry.h"
 
 using namespace engine;
 
@@ -121,6 +122,11 @@ void SnapIcon(SceneObject& root, int kind, const char* material)
 
 ENGINE_TEMPLATE("Overlays/Mesh", [](SceneObject& root) {
     Mark<O_Mesh>(root, OV_EMPTY_MESH);
+    root.Add<MeshHolder>();
+    root.Add<MeshRenderer>();
+})
+ENGINE_TEMPLATE("Overlays/Geometry", [](SceneObject& root) {
+    Mark<O_Geometry>(root, OV_GEOMETRY);
     root.Add<MeshHolder>();
     root.Add<MeshRenderer>();
 })
