@@ -1,4 +1,5 @@
-#include "engine/NotBuilt.h"
+#include <unordered_map>
+
 #include "engine/gpu/ColorBytes.h"
 #include "engine/gpu/Lists.h"
 #include "engine/gpu/Store.h"
@@ -18,6 +19,22 @@ LiveList<Renderer>& AllRenderers()
     return *list;
 }
 
+namespace {
+
+// The mesh of a skinned renderer as its bones stand now.
+struct Posed {
+    Owned<Mesh> mesh;
+    Ref<Mesh> source;
+    std::vector<Matrix4x4> turns; // by bone: from where its vertices rest to where they are
+};
+std::unordered_map<const Renderer*, Posed>& AllPosed() // main thread
+{
+    static auto* all = new std::unordered_map<const Renderer*, Posed>; // outlives the last renderer
+    return *all;
+}
+
+} // namespace
+
 Renderer::Renderer()
 {
     AllRenderers().Add(this);
@@ -26,6 +43,7 @@ Renderer::Renderer()
 Renderer::~Renderer()
 {
     AllRenderers().Remove(this);
+    AllPosed().erase(this);
 }
 
 void Renderer::SetBlock(const Properties& block, int slot)
@@ -68,9 +86,56 @@ Renderer::Shape MeshRenderer::ShapeFor(const Camera*) const
     return {&mesh, place, Transformed(mesh.bounds, place)};
 }
 
+namespace {
+
+Owned<Mesh> CopyToPose(const Mesh& source)
+{
+    auto copy = Owned(Mesh::Create(source.name));
+    copy->vertices = source.vertices;
+    copy->normals = source.normals;
+    copy->colors = source.colors;
+    copy->uv = source.uv;
+    copy->sub_meshes = source.sub_meshes;
+    copy->Changed();
+    return copy;
+}
+
+void Pose(const Mesh& source, const std::vector<Matrix4x4>& turns, Mesh& posed)
+{
+    for (size_t i = 0; i < posed.vertices.size(); ++i) {
+        const BoneWeights& held = source.bones[i];
+        Matrix4x4 turn(0);
+        for (int k = 0; k < 4; ++k)
+            if (held.weights[k] != 0)
+                turn += turns.at(size_t(held.bones[size_t(k)])) * held.weights[k];
+        posed.vertices[i] = Vector3(turn * Vector4(source.vertices[i], 1));
+        if (i < posed.normals.size())
+            posed.normals[i] = Normalized(glm::mat3(turn) * source.normals[i]);
+    }
+    posed.ComputeBounds();
+    posed.VerticesChanged();
+}
+
+} // namespace
+
 Renderer::Shape SkinnedRenderer::ShapeFor(const Camera*) const
 {
-    throw NotBuilt("SkinnedRenderer");
+    if (!mesh || mesh->bones.size() != mesh->vertices.size() ||
+        mesh->bind_poses.size() != bones.size() ||
+        !std::all_of(bones.begin(), bones.end(), [](const auto& bone) { return bool(bone); }))
+        return {}; // it isn't whole yet
+    std::vector<Matrix4x4> turns;
+    for (size_t i = 0; i < bones.size(); ++i)
+        turns.push_back(transform->WorldToLocal() * bones[i]->LocalToWorld() * mesh->bind_poses[i]);
+    Posed& posed = AllPosed()[this];
+    if (posed.source != mesh || posed.mesh->vertices.size() != mesh->vertices.size())
+        posed = {CopyToPose(*mesh), mesh, {}};
+    if (posed.turns != turns) {
+        Pose(*mesh, turns, *posed.mesh.Get());
+        posed.turns = std::move(turns);
+    }
+    const Matrix4x4& place = transform->LocalToWorld();
+    return {posed.mesh.Get(), place, Transformed(posed.mesh->bounds, place)};
 }
 
 Renderer::Shape LineRenderer::ShapeFor(const Camera* camera) const

@@ -369,3 +369,29 @@ TEST_F(Gpu, TheSunsShadowFallsOnWhatReceivesIt)
     camera->transform->SetPosition({-5, 0, -5});
     EXPECT_EQ(Draw().Middle(), WHITE);
 }
+
+TEST_F(Gpu, ASkinFollowsItsBones)
+{
+    // A square whose upper edge hangs on the second bone.
+    Owned mesh(Mesh::Create("Skin"));
+    mesh->vertices = {{-1, -1, 0}, {1, -1, 0}, {1, 0, 0}, {-1, 0, 0}};
+    mesh->sub_meshes = {{Topology::Triangles, {0, 2, 1, 0, 3, 2}}};
+    for (const int bone : {0, 0, 1, 1})
+        mesh->bones.push_back({{bone, 0, 0, 0}, {1, 0, 0, 0}});
+    mesh->Changed();
+    auto skin = SceneObject::Create("Skin", root->transform)->Add<SkinnedRenderer>();
+    skin->mesh = mesh.Get();
+    skin->materials = {Paint("Unlit", {1, 0, 0})};
+    for (const char* name : {"Lower", "Upper"}) {
+        skin->bones.push_back(SceneObject::Create(name, skin->transform)->transform);
+        mesh->bind_poses.push_back(Matrix4x4(1));
+    }
+    Picture picture = Draw();
+    EXPECT_EQ(picture.At(8, 4), RED);
+    EXPECT_EQ(picture.At(8, 12), BLACK);
+    skin->bones[1]->SetLocalPosition({0, 1, 0});
+    EXPECT_EQ(Draw().At(8, 12), RED);
+    skin->transform->SetLocalPosition({0, -1, 0}); // the whole of it
+    EXPECT_EQ(Draw().At(8, 12), BLACK);
+    DestroyNow(skin->object);
+}
