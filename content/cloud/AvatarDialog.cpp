@@ -1,0 +1,54 @@
+// The dialog in which people choose how others see them.
+
+#include "cloud/ConfigAvatar.h"
+#include "content/cloud/Avatars.h"
+#include "content/vrui/Parts.h"
+#include "vrui/IColorWheel.h"
+
+using namespace engine;
+using namespace parts;
+
+namespace {
+
+constexpr float WHEEL = 610, FIGURE = 460; // units
+constexpr float HEIGHT = 2 * (ROW + BETWEEN_ROWS) + WHEEL;
+
+// Stands before the panel and looks out of it.
+Ref<Transform> AddPreview(Ref<RectTransform> place)
+{
+    constexpr float SMALLER = 0.155f, EYES = 250, BEFORE = 190; // of a person; units
+    auto person = SceneObject::Create("Person", place);
+    person->transform->SetLocalPosition({0, EYES, -BEFORE});
+    person->transform->SetLocalRotation(Euler({0, 155, 0}));
+    person->transform->SetLocalScale(Vector3(SMALLER / UNIT));
+    AddHead(person->transform);
+    auto body = SceneObject::Create("Body", person->transform);
+    AddBodyShapes(body->transform);
+    return body->transform;
+}
+
+} // namespace
+
+ENGINE_TEMPLATE("Cloud/Avatar", [](SceneObject& root) {
+    const float page_height = HEIGHT + GAP + KEYBOARD.y;
+    auto panel =
+        BeginDialog(root, {KEYBOARD.x + 2 * MARGIN, TITLE_HEIGHT + 2 * MARGIN + page_height});
+    auto dialog = root.Add<ConfigAvatar>();
+    AddCloseButton(AddTitleBar(panel, "How others see you"));
+    auto page = Page(panel);
+
+    auto choices = AtTop(AddRect(page, "Choices"), 0, HEIGHT, 0, FIGURE + GAP);
+    Rows rows(choices);
+    auto name = rows.Next();
+    dialog->knob = AddKnob(name, "Menu");
+    dialog->nameInputField =
+        AddInputField(Fill(AddRect(name, "Name"), 0, 0, ROW + GAP), "Name", "your name...");
+    dialog->avatarDropdown = AddDropdown(rows.Next(), "Shape", "Shape", {});
+    if (auto wheel = Resource<SceneObject>(IColorWheel::TEMPLATE))
+        dialog->avatarColorWheel = Instantiate(wheel, rows.Next(WHEEL));
+
+    auto preview = AtTop(AddRect(page, "Preview"), 0, HEIGHT, KEYBOARD.x - FIGURE);
+    dialog->bodyAttach = AddPreview(preview);
+    AddKeyboard(AtBottom(AddRect(page, "Keys"), 0, KEYBOARD.y));
+})
+static const bool AVATAR = AddDialog("Cloud/Avatar");
