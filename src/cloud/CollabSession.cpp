@@ -48,9 +48,13 @@ std::shared_ptr<MultiPlayerNetworking> CollabSession::Current()
 
 void CollabSession::Reload(const std::string& code)
 {
-    // Two rounds later: what ends now has ended by then.
-    SceneLoader::OneShotEvent(
-        [code] { SceneLoader::OneShotEvent([code] { Start(code, {}, true); }); });
+    // A round later what ends now has ended. Who has left or joined another one meanwhile stays.
+    SceneLoader::OneShotEvent([code] {
+        SceneLoader::OneShotEvent([code, ended = *current] {
+            if (ended && *current == ended)
+                Start(code, {}, true);
+        });
+    });
 }
 
 void CollabSession::CodeFromDesktop(const std::string& code)

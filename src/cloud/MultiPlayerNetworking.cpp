@@ -156,10 +156,9 @@ void MultiPlayerNetworking::ChannelOpened()
 
 void MultiPlayerNetworking::ChannelClosed()
 {
-    const bool by_itself = session_will_reload;
+    // The link may have noticed it, too, and asks to end what has ended by itself.
+    ReloadHint();
     End();
-    session_will_reload = by_itself;
-    SceneLoader::OneShotEvent([session = shared_from_this()] { session->ReloadHint(); });
 }
 
 void MultiPlayerNetworking::ReloadHint()

@@ -94,6 +94,7 @@ void O_HeadSetAndController::UpdatePosition()
     float fraction = 1;
     if (source_time == Timed::Time::Zero) {
         source_time = now;
+        source = target; // or the next frame would start on the way from where it was
         body_bottom_angle_time = Timed::Time::NegativeInfinity;
     } else {
         fraction =
