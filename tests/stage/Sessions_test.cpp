@@ -1,70 +1,208 @@
-// Two people in one session, each with a program and a desktop of their own.
+// People in one session, each with a program and a desktop of their own.
 
-#include "peers/Cloud.h"
-#include "stage/StageTest.h"
+#include <cstring>
+
+#include "engine/TestFolder.h"
+#include "engine/audio/Wav.h"
+#include "stage/SessionsTest.h"
 
 namespace {
 
 using peers::Json;
 
-struct Person {
-    explicit Person(const peers::Cloud& cloud)
-        : stage({"--set", "unity_multiedit_server=" + cloud.Address("/multiedit/f1"), "--set",
-                 "unity_continuous_movement=0"})
-    {
-        stage.Do(R"({"do":"frames","n":30})");
-        desktop.Connect("127.0.0.1", stage.Port());
-        desktop.Send({{{"cmd", "load_remote_model"}, {"name", "multiedit:123 456 789"}}, {}});
-    }
-    // Whether that other person's figure has something there.
-    bool Sees(const std::string& player, std::array<double, 3> place)
-    {
-        const engine::JsonValue tree = stage.Do(R"({"do":"tree"})");
-        for (const auto& root : tree.At("tree").List())
-            if (IsThere(root, player, place, false))
-                return true;
-        return false;
-    }
+constexpr double L = 39.37007874015748; // inches in a metre
 
-    StageProcess stage;
-    peers::Peer desktop;
+std::vector<float> Floats(const std::string& hex)
+{
+    const peers::Bytes bytes = peers::FromHex(hex);
+    std::vector<float> floats(bytes.size() / sizeof(float));
+    std::memcpy(floats.data(), bytes.data(), floats.size() * sizeof(float));
+    return floats;
+}
 
-private:
-    static bool IsThere(const engine::JsonValue& object, const std::string& player,
-                        const std::array<double, 3>& place, bool within)
-    {
-        within |= object.At("name").Text() == player;
-        const auto& position = object.At("position").List();
-        double distance = 0;
-        for (size_t axis = 0; axis < 3; ++axis)
-            distance = std::max(distance, std::abs(position[axis].Number() - place[axis]));
-        if (within && object.At("shown").Bool() && distance < 0.001)
-            return true;
-        for (const auto& child : object.At("children").List())
-            if (IsThere(child, player, place, within))
-                return true;
-        return false;
-    }
-};
+// A packet of another person's headset, as the cloud passes it on.
+Json HeadsetAt(int sender, float x)
+{
+    std::vector<uint8_t> bytes;
+    auto add = [&bytes](auto value) {
+        const auto* from = reinterpret_cast<const uint8_t*>(&value);
+        bytes.insert(bytes.end(), from, from + sizeof value);
+    };
+    add(int32_t(sender));
+    add(int32_t(32));
+    for (const float value : {1.0f, 0.0f, x, 1.6f, 1.0f, 0.0f, 0.0f, 0.0f})
+        add(value);
+    return {{"do", "send"},
+            {"record", {{"rawlength", bytes.size()}}},
+            {"raw", {{"hex", peers::ToHex(bytes)}}}};
+}
+
+// How often something sounded after a silence.
+int Rings(const std::string& file)
+{
+    constexpr size_t SILENCE = 12000; // samples
+    constexpr float LOUD = 0.02f;
+    const auto samples = engine::inner::ReadWav(engine::ReadFile(file)).samples;
+    int rings = 0;
+    size_t last = 0;
+    for (size_t i = 0; i < samples.size(); ++i)
+        if (std::abs(samples[i]) > LOUD) {
+            rings += rings == 0 || i - last > SILENCE;
+            last = i;
+        }
+    return rings;
+}
+
+std::vector<double> ColorOfHead(Person& who, int other) // of 255
+{
+    std::vector<double> color;
+    who.SeeGhosts(other, [&](const engine::JsonValue& ghost) {
+        Person::Below(ghost, [&](const engine::JsonValue& part) {
+            if (part.At("name").Text() != "Head" || !color.empty())
+                return;
+            for (const auto& component : part.At("components").List())
+                if (const auto* shown = component.Find("color"))
+                    for (const auto& channel : shown->List())
+                        color.push_back(channel.Number() * 255);
+        });
+    });
+    return color;
+}
 
 } // namespace
 
-TEST(Sessions, ShowEachOneWhereTheOtherStands)
+TEST(Sessions, BeginWithANameAndTellWhereOneStands)
+{
+    peers::Cloud cloud;
+    Person anna(cloud);
+    anna.peer.Send({{{"cmd", "load_remote_model"}, {"name", "multiedit:123 456 789"}}, {}});
+    const auto socket = anna.Comes({{"path", "/multiedit/f1?uid="}});
+    ASSERT_TRUE(socket);
+    EXPECT_TRUE((*socket)["path"].get<std::string>().ends_with("&rws=1"));
+    const auto joins = anna.Comes({{"text", Json::object()}});
+    ASSERT_TRUE(joins);
+    EXPECT_EQ((*joins)["text"], Json::parse(R"({"cmd":"multiedit","hash":"123456789",
+        "user_name":"Headset","color":7887024,"flags":10,"param":[],"reloading":0})"));
+    anna.id = (*joins)["to"];
+    ASSERT_TRUE(anna.Gets({{"cmd", "stat"}, {"ev", "model group bytes"}}));
+
+    anna.Stand({1, 1.6, 2}, {0, 90, 0});
+    std::vector<float> told;
+    const bool arrived = anna.FramesUntil([&] {
+        if (const auto position = anna.Got({{"rawlength", 36}}))
+            told = Floats((*position)["raw"]);
+        return told.size() == 9 && told[3] == 1;
+    });
+    ASSERT_TRUE(arrived);
+    uint32_t header;
+    std::memcpy(&header, told.data(), sizeof header);
+    EXPECT_EQ(header, 32u);
+    const std::vector<float> expected{1, 0, 1, 1.6f, 2, 0, 90, 0};
+    for (size_t i = 0; i < expected.size(); ++i)
+        EXPECT_NEAR(told[i + 1], expected[i], i < 5 ? 1e-6 : 0.01) << i;
+}
+
+TEST(Sessions, ShowWhatTheOtherDraws)
 {
     peers::Cloud cloud;
     Person anna(cloud), ben(cloud);
-    const auto meet = [&](std::array<double, 3> place) {
-        const auto end = std::chrono::steady_clock::now() + PATIENCE;
-        while (!ben.Sees("Player 1", place)) {
-            if (std::chrono::steady_clock::now() > end)
-                return false;
-            for (Person* person : {&anna, &ben})
-                person->stage.Do(R"({"do":"frames","n":5})");
-        }
-        return true;
-    };
+    anna.Join();
+    ben.Join();
     // Who comes into a model stands where it wants them, wherever their head was before.
-    ASSERT_TRUE(meet({0, 1.6, 0}));
-    anna.stage.Do(R"({"do":"head","position":[1,1.6,2],"rotation":[0,90,0],"tracked":true})");
-    EXPECT_TRUE(meet({1, 1.6, 2}));
+    ASSERT_TRUE(Together({&anna, &ben}, [&] { return ben.SeesHeadAt(anna.id, {0, 1.6, 0}); }));
+    anna.Stand({1, 1.6, 2}, {0, 90, 0});
+    ASSERT_TRUE(Together({&anna, &ben}, [&] { return ben.SeesHeadAt(anna.id, {1, 1.6, 2}); }));
+    ben.Look("who-it-is", {3.2, 1.5, 0.6}, {5, -55, 0});
+
+    const Person::Place before_the_line{-0.25, 0.3, -1.5};
+    anna.Take("T_Pencil");
+    anna.Tip({0.005, 0.003, -0.004});
+    Together({&anna, &ben}, 30);
+    const auto before = ben.Look("not-drawn-yet", before_the_line);
+    anna.Trigger(true);
+    anna.Tip({-0.503, 0.002, 0.001});
+    Together({&anna, &ben}, 80);
+    EXPECT_GT(Person::DifferingPixels(before, ben.Look("a-line-being-drawn", before_the_line)),
+              200u);
+
+    anna.Trigger(false);
+    const auto edge = anna.Gets({{"cmd", "edit_add_edge"}});
+    ASSERT_TRUE(edge);
+    const Json& end = (*edge)["record"]["v2"];
+    EXPECT_NEAR(end[0].get<double>(), -L / 2, 1e-9);
+    EXPECT_NEAR(end[1].get<double>(), 0, 1e-9);
+    Together({&anna, &ben}, 30);
+    EXPECT_FALSE(ben.Got({{"cmd", "edit_add_edge"}})) << "the line would be there twice";
+
+    cloud.Do({{"do", "desktop"},
+              {"line",
+               {{"do", "model"},
+                {"name", "box"},
+                {"update", true},
+                {"edges", {{0, 0, 0, -0.5, 0, 0}}}}}});
+    anna.Tip({0.3, 1.2, -0.4});
+    ben.Take("T_Pencil");
+    ben.Tip({-0.495, 0.003, -0.004});
+    EXPECT_TRUE(ben.FramesUntil([&] { return ben.Hint() == "line from vertex"; }));
+}
+
+TEST(Sessions, ShowWhatTheOtherHasSelected)
+{
+    peers::Cloud cloud;
+    Person anna(cloud), ben(cloud);
+    anna.Join();
+    ben.Join();
+    anna.Take("T_Pencil"); // some tools hide it
+    anna.Desktop({{"do", "send"}, {"record", {{"cmd", "selection"}, {"id_list", {22}}}}});
+    constexpr const char* SELECTION = "Player Selection ";
+    const auto sees = [&](Person& who) { return who.CountGhosts(anna.id, SELECTION) > 0; };
+    ASSERT_TRUE(Together({&anna, &ben}, [&] { return sees(ben); }));
+    Together({&anna, &ben}, 400); // a hundred packets
+    EXPECT_TRUE(sees(ben));
+    Person late(cloud);
+    late.Join();
+    EXPECT_TRUE(Together({&anna, &ben, &late}, [&] { return sees(late); }));
+}
+
+TEST(Sessions, LetOthersGlideAndGoWhenTheyFallSilent)
+{
+    TestFolder folder;
+    const std::string heard = (folder.path / "heard.wav").string();
+    peers::Cloud cloud;
+    Person anna(cloud, {"--set", "loudspeaker=" + heard});
+    anna.Join();
+    constexpr int GUEST = 7;
+    anna.Tell({{"cmd", "connected"}, {"id", GUEST}, {"v", "Guest"}, {"count", 0}, {"flags", 0}});
+    EXPECT_EQ(Rings(heard), 0);
+    ASSERT_TRUE(anna.FramesUntil([&] {
+        anna.Desktop(HeadsetAt(GUEST, 1)); // dropped until the guest is announced
+        return anna.SeesHeadAt(GUEST, {1, 1.6, 1});
+    }));
+    anna.Frames(20);
+    EXPECT_EQ(Rings(heard), 1);
+    const std::vector<double> color = ColorOfHead(anna, GUEST);
+    ASSERT_EQ(color.size(), 4u);
+    EXPECT_NEAR(color[0], 176, 0.6);
+    EXPECT_NEAR(color[1], 88, 0.6);
+    EXPECT_NEAR(color[2], 128, 0.6);
+
+    anna.Desktop(HeadsetAt(GUEST, 2));
+    const auto end = std::chrono::steady_clock::now() + PATIENCE;
+    auto way = [&] { return anna.HeadOf(GUEST).value_or(Person::Place{})[0] - 1; };
+    for (const double share : {0.25, 0.5, 0.75, 1.0, 1.0}) {
+        do {
+            constexpr double FRAME = 0.025;
+            anna.Frames(1, FRAME);
+        } while (way() == 0 && std::chrono::steady_clock::now() < end); // it isn't here yet
+        EXPECT_NEAR(way(), share, 0.001);
+    }
+
+    anna.Frames(4 * 72);
+    EXPECT_EQ(anna.CountGhosts(GUEST), 1);
+    anna.Frames(72 + 10);
+    EXPECT_EQ(anna.CountGhosts(GUEST), 0);
+    anna.Desktop(HeadsetAt(GUEST, 1));
+    ASSERT_TRUE(anna.FramesUntil([&] { return anna.SeesHeadAt(GUEST, {1, 1.6, 1}); }));
+    anna.Frames(20);
+    EXPECT_EQ(Rings(heard), 2);
 }

@@ -1,0 +1,72 @@
+// Models that are viewed from the cloud: loaded, and kept for the next visit.
+
+#include "stage/SessionsTest.h"
+
+namespace {
+
+using peers::Json;
+
+class SessionsCloudModel : public testing::Test {
+protected:
+    // Asks for it as a desktop would; what the program then asks of the cloud.
+    Json Visit(Person& person, const std::string& token)
+    {
+        const std::string server = "http://127.0.0.1:" + std::to_string(cloud.Port());
+        person.peer.Send({{{"cmd", "load_remote_model"}, {"name", server + "/m/" + token}}, {}});
+        const auto visit = person.Comes({{"text", {{"cmd", "visit_model"}}}});
+        EXPECT_TRUE(visit);
+        return visit ? (*visit)["text"] : Json();
+    }
+    std::vector<std::string> InFolder() const { return {"--data", data.string()}; }
+    size_t Files() const
+    {
+        size_t files = 0;
+        for (const auto& file : std::filesystem::directory_iterator(data))
+            files += file.path().string().find(".modelcache") != std::string::npos;
+        return files;
+    }
+    // Whether a cube stands before the eyes, where there was nothing.
+    static bool IsDrawn(Person& person, const engine::Image& before)
+    {
+        return person.FramesUntil([&] {
+            constexpr size_t A_CUBE = 20000; // pixels
+            return Person::DifferingPixels(before, person.Look("cloud-model", FROM)) > A_CUBE;
+        });
+    }
+    static constexpr Person::Place FROM{0.5, 0.5, -2};
+
+    TestFolder folder;
+    const engine::Path data = folder.path / "headset";
+    peers::Cloud cloud;
+};
+
+} // namespace
+
+TEST_F(SessionsCloudModel, AreThereAtOnceTheSecondTime)
+{
+    int64_t size = 0;
+    {
+        Person anna(cloud, InFolder());
+        const auto before = anna.Look("no-model", FROM);
+        EXPECT_EQ(Visit(anna, "ab-1"),
+                  (Json{{"cmd", "visit_model"}, {"key", "ab-1"}, {"cached", 0}}));
+        EXPECT_TRUE(IsDrawn(anna, before));
+        anna.stage.Quit();
+        size = int64_t(std::filesystem::file_size(data / "ab-1.modelcache"));
+        EXPECT_TRUE(std::filesystem::exists(data / "ab-1.modelcache.complete"));
+    }
+    Person anna(cloud, InFolder());
+    const auto before = anna.Look("no-model", FROM);
+    EXPECT_EQ(Visit(anna, "ab-1")["cached"], size); // so the cloud sends nothing
+    EXPECT_TRUE(IsDrawn(anna, before));
+}
+
+TEST_F(SessionsCloudModel, AreKeptUnderHarmlessNamesOnly)
+{
+    Person anna(cloud, InFolder());
+    const auto before = anna.Look("no-model", FROM);
+    Visit(anna, "../x");
+    EXPECT_TRUE(IsDrawn(anna, before));
+    EXPECT_EQ(Files(), 0u);
+    EXPECT_FALSE(std::filesystem::exists(folder.path / "x.modelcache"));
+}

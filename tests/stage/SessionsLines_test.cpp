@@ -1,0 +1,109 @@
+// What becomes of a session when its line breaks, when one leaves, and when others give orders.
+
+#include "stage/SessionsTest.h"
+
+namespace {
+
+using peers::Json;
+
+std::string PathOf(const std::optional<Json>& socket)
+{
+    return socket ? (*socket)["path"].get<std::string>() : "";
+}
+
+class SessionsLines : public testing::Test {
+protected:
+    SessionsLines() { anna.Join(); }
+
+    void Do(const char* what) { cloud.Do({{"do", what}, {"to", anna.id}}); }
+    Json Socket() const { return {{"to", anna.id}, {"path", "/multiedit/f1"}}; }
+    double Now() // of the program's clock
+    {
+        return anna.stage.Do(R"({"do":"frames","n":0})").At("time").Number();
+    }
+
+    peers::Cloud cloud;
+    Person anna{cloud};
+};
+
+} // namespace
+
+TEST_F(SessionsLines, ThatIsCutLosesNothing)
+{
+    ASSERT_TRUE(anna.Came(Socket())); // the first one
+    anna.Take("T_Pencil");
+    anna.Tip({0.005, 0.003, -0.004});
+    anna.Trigger(true);
+    anna.Tip({-0.503, 0.002, 0.001});
+    anna.Frames(60);
+    const double cut = Now();
+    Do("cut");
+    anna.Trigger(false); // sends the edit into a line that is no more
+    EXPECT_TRUE(PathOf(anna.Comes(Socket())).ends_with("rws=key-" + std::to_string(anna.id)));
+    EXPECT_LT(Now(), cut + 2.5);
+    EXPECT_TRUE(anna.Gets({{"cmd", "edit_add_edge"}}));
+    anna.Frames(72);
+    EXPECT_FALSE(anna.Got({{"cmd", "edit_add_edge"}}));
+}
+
+TEST_F(SessionsLines, ThatFallSilentAreGivenUp)
+{
+    ASSERT_TRUE(anna.Came(Socket()));
+    const double held = Now();
+    Do("hold");
+    EXPECT_TRUE(anna.Comes(Socket()));
+    EXPECT_GT(Now(), held + 5.9);
+    EXPECT_LT(Now(), held + 8.5);
+}
+
+TEST_F(SessionsLines, ThatTheServerHasForgottenBeginAnew)
+{
+    Do("forget");
+    Do("cut");
+    const auto joined = anna.Comes({{"text", {{"cmd", "multiedit"}}}});
+    ASSERT_TRUE(joined);
+    EXPECT_EQ((*joined)["text"]["reloading"], 1);
+    EXPECT_GT((*joined)["to"], anna.id);
+}
+
+TEST_F(SessionsLines, EndWhenADesktopIsPreferred)
+{
+    ASSERT_TRUE(anna.Came(Socket()));
+    peers::Peer desktop;
+    desktop.Connect("127.0.0.1", anna.stage.Port());
+    desktop.SendModel(peers::MakeSquare());
+    ASSERT_TRUE(anna.FramesUntil([&] {
+        return desktop.Wait({{"cmd", "stat"}, {"ev", "model group bytes"}}, 0).has_value();
+    }));
+    anna.Frames(10 * 72);
+    EXPECT_FALSE(anna.Came({{"path", "/"}})) << "it went back into the session";
+    EXPECT_TRUE(desktop.Connected());
+}
+
+TEST_F(SessionsLines, CarryTheOrdersOfOthers)
+{
+    anna.Tell({{"cmd", "force_mute"}, {"flags", 1}});
+    const auto renamed = anna.Comes({{"text", {{"cmd", "rename_player"}}}});
+    ASSERT_TRUE(renamed);
+    EXPECT_EQ((*renamed)["text"]["flags"], 11);
+    EXPECT_TRUE(anna.FramesUntil([&] { return bool(anna.FindText("You are muted")); }));
+    anna.Look("muted", {0, 1.6, 0});
+
+    anna.Tell({{"cmd", "force_readonly"}, {"flags", 1}});
+    anna.Frames(30);
+    auto draw = [&] {
+        anna.Tip({0.005, 0.003, -0.004});
+        anna.Drag({-0.503, 0.002, 0.001});
+        anna.Frames(30);
+    };
+    draw();
+    EXPECT_FALSE(anna.Got({{"cmd", "edit_add_edge"}}));
+
+    // What the session forbade ends with it.
+    anna.peer.Close();
+    anna.peer.Connect("127.0.0.1", anna.stage.Port());
+    anna.Load(peers::MakeBox());
+    anna.Take("T_Pencil");
+    draw();
+    EXPECT_TRUE(anna.peer.Wait({{"cmd", "edit_add_edge"}}, 0));
+}

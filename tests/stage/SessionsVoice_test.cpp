@@ -1,0 +1,70 @@
+// People hear each other, also over a line that loses packets.
+
+#include "engine/audio/Wav.h"
+#include "stage/SessionsTest.h"
+
+namespace {
+
+using peers::Json;
+
+constexpr int RATE = 48000, WINDOW = RATE / 50; // 20 ms
+
+// Whether a tone of 440 Hz fills each window.
+std::vector<bool> Tones(const std::string& file)
+{
+    const auto samples = engine::inner::ReadWav(engine::ReadFile(file)).samples;
+    std::vector<bool> tones;
+    for (size_t at = 0; at + WINDOW <= samples.size(); at += WINDOW) {
+        double real = 0, imaginary = 0;
+        for (size_t i = 0; i < WINDOW; ++i) {
+            const double turn = 2 * std::numbers::pi * 440 * double(i) / RATE;
+            real += samples[at + i] * std::cos(turn);
+            imaginary += samples[at + i] * std::sin(turn);
+        }
+        constexpr double LOUD = 0.1;
+        tones.push_back(2 * std::hypot(real, imaginary) / WINDOW > LOUD);
+    }
+    return tones;
+}
+
+double Share(const std::vector<bool>& tones, size_t from)
+{
+    const auto begin = tones.begin() + std::ptrdiff_t(std::min(from, tones.size()));
+    return double(std::count(begin, tones.end(), true)) /
+           double(std::max<std::ptrdiff_t>(tones.end() - begin, 1));
+}
+
+} // namespace
+
+TEST(SessionsVoice, IsHeardUntilSomebodyIsMuted)
+{
+    TestFolder folder;
+    const std::string spoken = (folder.path / "spoken.wav").string(),
+                      heard = (folder.path / "heard.wav").string();
+    std::vector<float> tone(RATE); // whole waves: it repeats without a click
+    for (size_t i = 0; i < tone.size(); ++i)
+        tone[i] = float(0.5 * std::sin(2 * std::numbers::pi * 440 * double(i) / RATE));
+    engine::inner::WavWriter(spoken, RATE, 1).Write(tone);
+
+    peers::Cloud cloud;
+    cloud.Do({{"do", "lose"}, {"percent", 5}});
+    Person anna(cloud, {"--set", "microphone=" + spoken}),
+        ben(cloud, {"--set", "loudspeaker=" + heard});
+    anna.Join();
+    ben.Join();
+    ASSERT_TRUE(Together({&anna, &ben}, [&] {
+        const auto tones = Tones(heard);
+        return std::count(tones.begin(), tones.end(), true) > 5;
+    }));
+    Together({&anna, &ben}, 20);
+    const size_t from = Tones(heard).size();
+    Together({&anna, &ben}, 5 * 72);
+    EXPECT_GT(Share(Tones(heard), from), 0.95);
+
+    anna.Tell({{"cmd", "force_mute"}, {"flags", 1}});
+    ASSERT_TRUE(anna.Comes({{"text", {{"cmd", "rename_player"}}}}));
+    Together({&anna, &ben}, 36);
+    const size_t muted = Tones(heard).size();
+    Together({&anna, &ben}, 72);
+    EXPECT_EQ(Share(Tones(heard), muted), 0);
+}
