@@ -73,9 +73,8 @@ public:
 
     // ── What readers work out and keep ──
 
-    struct CDefInfo { // for the information page
-        int edges = 0, faces = 0;
-        bool with_subgroups = false;
+    struct CDefInfo { // for the information page, with all subgroups
+        std::int64_t edges = 0, faces = 0;
     };
     std::optional<engine::Bounds> GlobalBounds() const { return *global_bounds.Get(); }
     std::optional<engine::Bounds> ThisLevelBounds() const { return *this_level_bounds.Get(); }
