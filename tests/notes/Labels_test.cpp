@@ -67,4 +67,62 @@ TEST_F(LabelsTest, DontPlayWhatNobodyCanHaveRecorded)
     }
 }
 
+// What happens while a hand moves the label "held".
+struct Meanwhile {
+    std::string erased; // by an update; none: the link is lost
+    bool moves;         // the label on the desktop
+};
+class HeldLabelsTest : public LabelsTest, public testing::WithParamInterface<Meanwhile> {};
+INSTANTIATE_TEST_SUITE_P(Labels, HeldLabelsTest,
+                         testing::Values(Meanwhile{"first", true}, Meanwhile{"held", false},
+                                         Meanwhile{"", false}));
+
+TEST_P(HeldLabelsTest, AreTheOnesThatMoveOrNone)
+{
+    Load(WithTexts({U"first", U"held", U"last"}));
+    ASSERT_TRUE(FramesUntil([&] { return Shown().size() == 3; }));
+    const int id = Label("held")->entity_id;
+    Hold({-0.6, 0.2, 0});
+    EXPECT_EQ(Hint(), "move text");
+    Trigger(true);
+    Hold({-0.6, 0.3, 0.2}, 5);
+    ASSERT_TRUE(InUse());
+    EXPECT_NEAR(Label("held")->textpivot().y, 0.3, 0.01);
+    peer.Received();
+
+    if (GetParam().erased.empty()) {
+        peer.Close();
+        ASSERT_TRUE(FramesUntil([&] { return !InUse(); }));
+        EXPECT_NEAR(Label("held")->textpivot().y, 0.2, 0.01) << "it went back";
+        return;
+    }
+    auto& texts = Root().geometry->topggeom->gdef->cdef->text_definitions;
+    std::erase_if(texts, [](const auto& text) { return text->text == GetParam().erased; });
+    Labels().UpdateTextNotes();
+    ASSERT_TRUE(FramesUntil([&] { return Shown().size() == 2; }));
+    SettledFrames(3);
+    EXPECT_EQ(InUse(), GetParam().moves);
+    Trigger(false);
+    const auto edit = Edit(GetParam().moves ? 200 : 20);
+    ASSERT_EQ(!edit.empty(), GetParam().moves);
+    if (GetParam().moves) {
+        EXPECT_EQ(edit.at(0)["cmd"], "edit_move_text");
+        EXPECT_EQ(edit.at(0)["id"], id);
+    }
+}
+
+TEST_F(LabelsTest, KeepNoOldModel)
+{
+    Load(WithTexts({U"first", U"held"}));
+    ASSERT_TRUE(FramesUntil([&] { return Shown().size() == 2; }));
+    const std::weak_ptr<Geometry> old = Root().geometry;
+    AudioDlgPlayer::Open(Hand(0), *Label("first"), false);
+    Hold({-0.6, 0.2, 0});
+    Trigger(true);
+    Hold({-0.6, 0.3, 0.2}, 5);
+    ASSERT_TRUE(InUse());
+    Load(peers::MakeSquare());
+    EXPECT_TRUE(FramesUntil([&] { return old.expired(); }));
+}
+
 } // namespace
