@@ -126,6 +126,9 @@ enum OverlayId {
     OV_BUCKET = 1570, // painting; the spheres of the quick palette keep 0
     OV_BUCKET_WITH_ARROW,
     OV_MATERIALS,
+    OV_PIN_MOVE,
+    OV_PIN_TURN,
+    OV_PIN_SKEW,
     OV_ANIMATION_TOOL = 1600,
     OV_ANIMATION_MOVES,
     OV_ANIMATION_TURNS,

@@ -172,6 +172,49 @@ ENGINE_TEMPLATE("Painting/Materials", [](SceneObject& root) {
                        OV_MATERIALS);
 })
 
+// ── Texture positioning: pins that say move, turn and skew ──
+POINTER("Painting/Pin Move", OV_PIN_MOVE,
+        pointers::AddSign(root,
+                          {{{-0.013f, 0}, {0.013f, 0}},
+                           {{0, -0.013f}, {0, 0.013f}},
+                           {{-0.004f, 0.009f}, {0, 0.013f}, {0.004f, 0.009f}},
+                           {{-0.004f, -0.009f}, {0, -0.013f}, {0.004f, -0.009f}}},
+                          "Pointers/Orange"))
+POINTER("Painting/Pin Turn", OV_PIN_TURN,
+        pointers::AddSign(root,
+                          {pointers::Arc({0, 0}, 0.012f, -40, 230),
+                           {{0.002f, -0.009f}, {0.0092f, -0.0077f}, {0.0105f, -0.015f}}},
+                          "Pointers/Green"))
+POINTER("Painting/Pin Skew", OV_PIN_SKEW,
+        pointers::AddSign(root,
+                          {{{-0.014f, -0.008f},
+                            {0.006f, -0.008f},
+                            {0.014f, 0.008f},
+                            {-0.006f, 0.008f},
+                            {-0.014f, -0.008f}}},
+                          "Pointers/Steel"))
+#define PREVIEW(path, alpha)                                                                       \
+    ENGINE_MATERIAL(path, "UnlitTransparent", [](Material& m) {                                    \
+        m.Set("_Color", Color{1, 1, 1, alpha});                                                    \
+    })
+PREVIEW("Painting/Texture", 1)
+PREVIEW("Painting/Texture Around", 0.3f)
+ENGINE_MATERIAL("Painting/Tile", "UnlitTransparent", [](Material& m) {
+    m.Set("_Color", Color{1, 0.6f, 0.1f, 0.3f});
+})
+ENGINE_TEMPLATE("Painting/Edit Texture", [](SceneObject& root) {
+    auto tool = root.Add<T_EditUV>();
+    tool->applyMat = Resource<Material>("Painting/Painting Ray");
+    tool->editUVMat = Resource<Material>("Painting/Tile");
+    tool->editingUVMat = tool->editUVMat;
+    tool->templateOpaqueMat = Resource<Material>("Painting/Texture");
+    tool->templateTransparentMat = Resource<Material>("Painting/Texture Around");
+    tool->pinOrigin = Resource<O_Pointer>("Painting/Pin Move");
+    tool->pinRotate = Resource<O_Pointer>("Painting/Pin Turn");
+    tool->pinShear = Resource<O_Pointer>("Painting/Pin Skew");
+    tool->nullPtrPrefab = Resource<O_Pointer>("Tools/Empty Hand");
+})
+
 static const bool BUCKET = AddTool("Bucket", [](GrayTool& icon) {
     auto look = [](const char* name) {
         return Resource<Material>("Painting/" + std::string(name));
@@ -198,6 +241,7 @@ static const bool BUCKET = AddTool("Bucket", [](GrayTool& icon) {
     tool->defaultMatForPointer = look("Default");
     tool->genericMatForPointerOpaque = look("Opaque");
     tool->genericMatForPointerTransparent = look("Transparent");
+    tool->editUVTool = Resource<T_EditUV>("Painting/Edit Texture");
     tool->tableauMaterialsPrefab = Resource<GrayTool>("Painting/Materials");
 });
 

@@ -322,7 +322,20 @@ std::vector<PopupMenuItem> T_Bucket::ToolMenuCommands(Controller& ctrl)
     };
     const bool whole = GetWholeGroupsOption(), contiguous = GetContiguousOption();
     using Item = PopupMenuItem;
+    const bool own_texture = side.face && side.in_opened_group && side.OwnMaterial()->has_texture;
+    const char* position = "texture position...";
+    if (side.face && !side.in_opened_group)
+        position = "(face is in a subgroup)";
+    else if (here && !own_texture && here->has_texture)
+        position = "(texture comes from enclosing group)";
+    auto move_texture = [bucket = Ref(this), hand = Ref(&ctrl), ray = LaserFinder::CtrlRay(ctrl),
+                         side] {
+        if (bucket && hand)
+            bucket->EnterEditUVMode(*hand, ray, side);
+    };
     return {
+        Item(position, Item::ActionIf(own_texture, move_texture)),
+        Item::separator(),
         Item(here ? "sample '" + here->display_name + "'" : "sample material",
              Item::ActionIf(bool(here), sample)),
         Item(here ? "sample and add to quick palette"
@@ -344,4 +357,17 @@ std::vector<PopupMenuItem> T_Bucket::ToolMenuCommands(Controller& ctrl)
             "Includes adjacent faces separated by a\nsoft edge (known as 'surfaces' in "
             "SketchUp)"),
     };
+}
+
+void T_Bucket::EnterEditUVMode(Controller& ctrl, Ray ray, const FaceSide& side)
+{
+    const Pick preset = PresetTarget();
+    if (preset && !std::dynamic_pointer_cast<Selection::SelectAlongEdge>(preset))
+        if (const Vector3 way = Vector3(preset->GetPoint()) - ray.origin;
+            glm::dot(way, way) > 1e-10f)
+            ray.direction = Normalized(way);
+    if (!edit_uv)
+        edit_uv = Instantiate(editUVTool);
+    if (edit_uv->StartPickingUVs(ctrl, ray, side.face, side.on_front))
+        StartUsingTool(*edit_uv, ctrl, false);
 }

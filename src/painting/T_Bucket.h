@@ -7,6 +7,7 @@
 // button of the materials panel into the toolbox (QuickPalette.cpp).
 
 #include "painting/PaintStroke.h"
+#include "painting/T_EditUV.h"
 #include "render/SourceUV.h"
 #include "standalone/EditRecords.h"
 #include "tools/snapping/LaserFinder.h"
@@ -27,6 +28,7 @@ public:
     Mat takeSphereMat, betweenSpheresMat;               // the laser on the materials panel
     Mat paintingFaceMat, paintingGroupMat;              // what a stroke has met; their alpha counts
     engine::Ref<O_Pointer> paintBucketWithArrow;        // at a face that the tip touches
+    engine::Ref<T_EditUV> editUVTool;                   // moves textures; made when first used
     engine::Ref<engine::SceneObject> paintBucketEmptyPrefab; // stands for the undo step
     // Of the quick palette:
     Mat tiledCheckerboard, selectedOutlineMaterial, currentOutlineMaterial;
@@ -113,6 +115,7 @@ private:
         PaintStroke met;
         bool on_selection = false; // it began there, so the selection stays
     };
+    void EnterEditUVMode(Controller& ctrl, engine::Ray ray, const FaceSide& side);
     void MixColors(); // the stroke shows what is in the bucket
     Stroke BeginStroke(const Aim& aim) const;
     void DrawStroke(const PaintStroke& met) const;
@@ -121,12 +124,14 @@ private:
     PerUse<Stroke> stroke{*this};
     std::deque<FaceSide> pointed_at; // by hand: for the menu
     engine::Owned<engine::Material> face_color_mat, group_color_mat;
+    engine::Ref<T_EditUV> edit_uv;
     uint64_t on_new_model = 0;
 };
 BOOST_DESCRIBE_STRUCT(T_Bucket, (ToolBase),
                       (copyMat, copyMatNoop, changeMat, changeMatNoop, changeMatDigSubgroup,
                        applyMat, noopApplyMat, cantApplyMat, takeSphereMat, betweenSpheresMat,
                        paintingFaceMat, paintingGroupMat, paintBucketWithArrow,
-                       paintBucketEmptyPrefab, tiledCheckerboard, selectedOutlineMaterial,
-                       currentOutlineMaterial, defaultMatForPointer, genericMatForPointerOpaque,
-                       genericMatForPointerTransparent, tableauMaterialsPrefab))
+                       paintBucketEmptyPrefab, editUVTool, tiledCheckerboard,
+                       selectedOutlineMaterial, currentOutlineMaterial, defaultMatForPointer,
+                       genericMatForPointerOpaque, genericMatForPointerTransparent,
+                       tableauMaterialsPrefab))
