@@ -75,17 +75,27 @@ void AddBucket(SceneObject& root, Vector3 place)
     paint->Add<MeshRenderer>()->materials = {Resource<Material>("Painting/In Bucket")};
 }
 
+constexpr float LENGTH = 0.018f; // of what holds it above the tip, where the hand hides less of it
+constexpr float ROD = 0.0016f;
+
+void AddBucketOnRod(SceneObject& root)
+{
+    pointers::AddTurned(root, "Rod",
+                        {{0, 0}, {ROD, 2 * ROD}, {ROD, LENGTH}, {ROD, LENGTH}, {0, LENGTH}},
+                        "Pointers/Steel", Vector3(0));
+    AddBucket(root, {0, LENGTH, 0});
+}
 void AddBucketWithArrow(SceneObject& root)
 {
-    constexpr float TIP = 0.008f, LENGTH = 0.018f;
+    constexpr float TIP = 0.008f;
     pointers::AddTurned(root, "Arrow",
                         {{0, 0},
                          {0.0045f, TIP},
                          {0.0045f, TIP},
-                         {0.0016f, TIP},
-                         {0.0016f, TIP},
-                         {0.0016f, LENGTH},
-                         {0.0016f, LENGTH},
+                         {ROD, TIP},
+                         {ROD, TIP},
+                         {ROD, LENGTH},
+                         {ROD, LENGTH},
                          {0, LENGTH}},
                         "Pointers/Orange", Vector3(0));
     AddBucket(root, {0, LENGTH, 0});
@@ -102,6 +112,33 @@ Ref<Texture> Checkerboard()
     auto board = Texture::Create(image);
     board->filter = Filter::Point;
     return board;
+}
+
+// A clear field with a border.
+Ref<Texture> TileBorder()
+{
+    constexpr int SIDE = 128, BORDER = 3;
+    Image image{SIDE, SIDE};
+    for (int i = 0; i < SIDE * SIDE; ++i) {
+        const int x = i % SIDE, y = i / SIDE;
+        const bool inside = std::min({x, y, SIDE - 1 - x, SIDE - 1 - y}) >= BORDER;
+        image.pixels.insert(image.pixels.end(), {255, 255, 255, uint8_t(inside ? 40 : 255)});
+    }
+    auto frame = Texture::Create(image);
+    frame->wrap_u = frame->wrap_v = Wrap::Clamp;
+    return frame;
+}
+
+// The point stands at a corner of the texture; the face that it stands on lies behind, at +Z.
+void AddPin(SceneObject& root, const char* drawing)
+{
+    constexpr float NEEDLE = 0.014f, SIDE = 0.028f;
+    const Vector3 off_face{-20, 0, 0};
+    pointers::AddTurned(root, "Needle", {{0, 0}, {0.0028f, NEEDLE}, {0.0028f, NEEDLE}, {0, NEEDLE}},
+                        "Pointers/Black", off_face);
+    auto tile = signs::AddTile(root.transform, signs::Kind::Paint, drawing, SIDE);
+    tile->transform->SetLocalPosition(Euler(off_face) * Vector3(0, NEEDLE + SIDE / 2, 0));
+    tile->transform->SetLocalRotation(Euler(off_face));
 }
 
 enum Pattern { STRIPES, CROSSED, DOTS };
@@ -124,7 +161,7 @@ ENGINE_MATERIAL("Painting/Default", "Paint", [](Material& m) {
 ENGINE_MATERIAL("Painting/Opaque", "Paint", [](Material&) {})
 ENGINE_MATERIAL("Painting/Transparent", "PaintClear", [](Material&) {})
 
-POINTER("Painting/Bucket", OV_BUCKET, AddBucket(root, {0, 0.004f, 0}))
+POINTER("Painting/Bucket", OV_BUCKET, AddBucketOnRod(root))
 POINTER("Painting/Bucket With Arrow", OV_BUCKET_WITH_ARROW, AddBucketWithArrow(root))
 
 // ── Highlights ──
@@ -173,40 +210,34 @@ ENGINE_TEMPLATE("Painting/Materials", [](SceneObject& root) {
 })
 
 // ── Texture positioning: pins that say move, turn and skew ──
-POINTER("Painting/Pin Move", OV_PIN_MOVE,
-        pointers::AddSign(root,
-                          {{{-0.013f, 0}, {0.013f, 0}},
-                           {{0, -0.013f}, {0, 0.013f}},
-                           {{-0.004f, 0.009f}, {0, 0.013f}, {0.004f, 0.009f}},
-                           {{-0.004f, -0.009f}, {0, -0.013f}, {0.004f, -0.009f}}},
-                          "Pointers/Orange"))
-POINTER("Painting/Pin Turn", OV_PIN_TURN,
-        pointers::AddSign(root,
-                          {pointers::Arc({0, 0}, 0.012f, -40, 230),
-                           {{0.002f, -0.009f}, {0.0092f, -0.0077f}, {0.0105f, -0.015f}}},
-                          "Pointers/Green"))
-POINTER("Painting/Pin Skew", OV_PIN_SKEW,
-        pointers::AddSign(root,
-                          {{{-0.014f, -0.008f},
-                            {0.006f, -0.008f},
-                            {0.014f, 0.008f},
-                            {-0.006f, 0.008f},
-                            {-0.014f, -0.008f}}},
-                          "Pointers/Steel"))
-#define PREVIEW(path, alpha)                                                                       \
+#define PIN(path, id, drawing) POINTER(path, id, AddPin(root, drawing))
+PIN("Painting/Pin Move", OV_PIN_MOVE,
+    "l 12 5 12 19; l 5 12 19 12; f 8.5 17 15.5 17 12 22; f 8.5 7 15.5 7 12 2; "
+    "f 17 8.5 17 15.5 22 12; f 7 8.5 7 15.5 2 12")
+PIN("Painting/Pin Turn", OV_PIN_TURN,
+    "a 12 12 6.8 -40 230; a 12 12 7.6 -40 230; f 12.6 1.2 3 3.6 10 11")
+PIN("Painting/Pin Skew", OV_PIN_SKEW, "f 2 6 15 6 22 18 9 18")
+
+// Over each other: the texture all around, the face with it, one tile.
+#define TEXTURE(path, alpha, order)                                                                \
     ENGINE_MATERIAL(path, "UnlitTransparent", [](Material& m) {                                    \
         m.Set("_Color", Color{1, 1, 1, alpha});                                                    \
+        m.queue = order;                                                                           \
     })
-PREVIEW("Painting/Texture", 1)
-PREVIEW("Painting/Texture Around", 0.3f)
+TEXTURE("Painting/Texture Around", 0.3f, 3000)
+TEXTURE("Painting/Texture", 1, 3001)
 ENGINE_MATERIAL("Painting/Tile", "UnlitTransparent", [](Material& m) {
-    m.Set("_Color", Color{1, 0.6f, 0.1f, 0.3f});
+    m.Set("_Color", PAINTS);
+    m.Set("_MainTex", TileBorder());
+    m.queue = 3002;
 })
+RAY("Painting/Face Border", (Color{0, 0, 0, 1}))
 ENGINE_TEMPLATE("Painting/Edit Texture", [](SceneObject& root) {
     auto tool = root.Add<T_EditUV>();
     tool->applyMat = Resource<Material>("Painting/Painting Ray");
     tool->editUVMat = Resource<Material>("Painting/Tile");
-    tool->editingUVMat = tool->editUVMat;
+    tool->editingUVMat = Resource<Material>("Painting/Paints");
+    tool->blackMaterial = Resource<Material>("Painting/Face Border");
     tool->templateOpaqueMat = Resource<Material>("Painting/Texture");
     tool->templateTransparentMat = Resource<Material>("Painting/Texture Around");
     tool->pinOrigin = Resource<O_Pointer>("Painting/Pin Move");

@@ -1,6 +1,8 @@
 #include "painting/MaterialsDialog.h"
 
+#include "link/NetworkConn.h"
 #include "painting/EditMaterialDialog.h"
+#include "painting/LocalFilesSkmReader.h"
 #include "painting/RemoteSkmReader.h"
 
 using namespace engine;
@@ -40,7 +42,10 @@ void MaterialsDialog::UpdateCurrentMaterial()
 
 void MaterialsDialog::OnStart()
 {
-    skm_reader = std::make_shared<RemoteSkmReader>();
+    if (SceneLoader::Get<NetworkConn>()->RealLocalConnection())
+        skm_reader = std::make_shared<LocalFilesSkmReader>();
+    else
+        skm_reader = std::make_shared<RemoteSkmReader>();
     mainSkmPanel->SetActive(false);
     buttonHome->interactable = false;
     choosePageDropdown->on_changed.Add(

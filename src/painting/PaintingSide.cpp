@@ -4,6 +4,7 @@
 #include "link/InboundCommands.h"
 #include "link/NetworkConn.h"
 #include "painting/EditMaterialDialog.h"
+#include "painting/LocalFilesSkmReader.h"
 #include "painting/MaterialsDialog.h"
 #include "painting/RemoteSkmReader.h"
 #include "painting/T_Bucket.h"
@@ -19,7 +20,8 @@ void PaintingSide::OnCreated()
         "new_mat", [](const Inbound& in) { MaterialBaseContent::GotMsgNewMat(in.record.name); });
     InboundCommands::Fill("skm_loaded",
                           [](const Inbound& in) { RemoteSkmReader::CommandSkmLoaded(in.record); });
-    on_folders = NetworkConn::MaterialFolders().Add([](const std::vector<std::string>&) {
+    on_folders = NetworkConn::MaterialFolders().Add([](const std::vector<std::string>& folders) {
+        LocalFilesSkmReader::Initialize(folders);
         RemoteSkmReader::Initialize();
         MaterialSkmContent::ClearCache();
     });

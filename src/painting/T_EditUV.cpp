@@ -12,6 +12,7 @@ ENGINE_COMPONENT(T_EditUV)
 namespace {
 
 constexpr double PIN_REACH = 0.05, PLANE_REACH = 0.09; // metres in the room
+constexpr float BORDER = 0.005f;                       // metres in the room, too
 constexpr int PULSE = 300;                             // microseconds
 
 Vector3d OntoPlane(const Vector3d& point, const AffineSpace::Plane& plane)
@@ -201,6 +202,7 @@ void T_EditUV::Draw(const Positioning& at) const
     const Matrix4x4 place{Vector4(Vector3(tile.p01), 0), Vector4(Vector3(tile.p02), 0),
                           Vector4(normal, 0), Vector4(Vector3(tile.p0), 1)};
     OverlayFace(*at.face, at.opaque.Get(), {.tex_uv = glm::inverse(place)});
+    OverlayGeneralPolygonBorder(*at.face, blackMaterial, {.thickness = BORDER});
     draw_tiles(-9, 10, at.transparent.Get());
 }
 

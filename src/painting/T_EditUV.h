@@ -17,6 +17,7 @@ public:
 
     // ── Set in the template ──
     Mat applyMat, editUVMat, editingUVMat; // the laser, the border of the tile, the face when sent
+    Mat blackMaterial;                     // the border of the face
     Mat templateOpaqueMat, templateTransparentMat; // of the previews; they get the texture
     engine::Ref<O_Pointer> pinOrigin, pinRotate, pinShear, nullPtrPrefab;
 
@@ -59,5 +60,5 @@ private:
     PerUse<Positioning> use{*this};
 };
 BOOST_DESCRIBE_STRUCT(T_EditUV, (ToolBase),
-                      (applyMat, editUVMat, editingUVMat, templateOpaqueMat, templateTransparentMat,
-                       pinOrigin, pinRotate, pinShear, nullPtrPrefab))
+                      (applyMat, editUVMat, editingUVMat, blackMaterial, templateOpaqueMat,
+                       templateTransparentMat, pinOrigin, pinRotate, pinShear, nullPtrPrefab))
