@@ -83,9 +83,25 @@ void FillPage(MaterialBaseContent& content, Ref<RectTransform> page, const char*
     content.extraY = 14;
 }
 
+Ref<Texture> Awaited() // three dots, on a tile whose picture hasn't come
+{
+    constexpr int SIDE = 64, DOT = 4, APART = 15;
+    Image image{SIDE, SIDE};
+    for (int i = 0; i < SIDE * SIDE; ++i) {
+        const int x = i % SIDE - SIDE / 2, y = i / SIDE - SIDE / 2;
+        const int beside = std::min({std::abs(x), std::abs(x - APART), std::abs(x + APART)});
+        const uint8_t shade = beside * beside + y * y <= DOT * DOT ? 110 : 205;
+        image.pixels.insert(image.pixels.end(), {shade, shade, shade, 255});
+    }
+    return Texture::Create(image);
+}
+
 // ── The editor ──
 
-constexpr float LEFT = 560, RIGHT = 610, APART = 40;
+// The solid of colours stands out of the panel, so it looks wider than its place: it gets room,
+// most of it at the outer edge.
+constexpr float LEFT = 560, RIGHT = 780, APART = 40, WHEEL = 680, TO_THE_LEFT = 50;
+constexpr float PICTURE = 610;
 
 Ref<SliderWithText> AddColorSlider(Ref<RectTransform> row, const char* name, Color color)
 {
@@ -128,7 +144,7 @@ static const bool EDITOR = AddDialog("Dialogs/EditMaterialDialog");
 // The halves of the docking icon fit into each other.
 static constexpr const char *LEFT_HALF = "f 2 3 12 3 12 21 2 21; d 12 12 4.5",
                             *RIGHT_HALF = "f 12 3 22 3 22 21 12 21; D 12 12 4.5";
-static constexpr float DOCK_FROM_TOP = 300, DOCK_ICON = 110;
+static constexpr float DOCK_FROM_TOP = 190, DOCK_ICON = 110, TAB_FROM_TOP = 260, TAB_HEIGHT = 140;
 
 static Ref<RectTransform> AddDock(Ref<RectTransform> panel, bool at_right_edge, const char* name)
 {
@@ -164,14 +180,14 @@ ENGINE_TEMPLATE("Dialogs/MaterialsDialog", [](SceneObject& root) {
     dialog->skmSquaresContent =
         AddScrollList(library, "Tiles").content->object->Add<MaterialSkmContent>();
     FillPage<MaterialSkmSquare>(*dialog->skmSquaresContent, library, SQUARE_FRAME, nullptr);
-    dialog->skmSquaresContent->loadingPicture = Checkered();
+    dialog->skmSquaresContent->loadingPicture = Awaited();
     dialog->duplicateIcon = Sign("l 4 8 4 20 16 20; f 8 4 20 4 20 16 8 16");
     dialog->changeColorIcon = Sign(PENCIL);
     dialog->quickPaletteIcon = Sign("d 6 7 3.4; d 12 7 3.4; d 18 7 3.4; d 6 15 3.4; d 12 15 3.4");
 
     auto tab = AddRect(panel, "Edit Tab");
     tab->SetAnchors({1, 1}, {1, 1});
-    tab->SetOffsets({-TAB - 6, -DOCK_FROM_TOP - 70}, {0, -DOCK_FROM_TOP + 70});
+    tab->SetOffsets({-TAB - 6, -TAB_FROM_TOP - TAB_HEIGHT}, {0, -TAB_FROM_TOP});
     auto face = AddRect(tab, "Face")->object->Add<RoundedPanel>();
     face->color = MAIN;
     face->radius = 16;
@@ -187,7 +203,7 @@ ENGINE_TEMPLATE("Dialogs/MaterialsDialog", [](SceneObject& root) {
 })
 
 ENGINE_TEMPLATE("Dialogs/EditMaterialDialog", [](SceneObject& root) {
-    auto panel = BeginDialog(root, {2 * MARGIN + LEFT + APART + RIGHT, 1150});
+    auto panel = BeginDialog(root, {2 * MARGIN + LEFT + APART + RIGHT, 1220});
     AddCloseButton(AddTitleBar(panel, "Edit material"));
     auto dialog = root.Add<EditMaterialDialog>();
     auto page = Page(panel);
@@ -226,14 +242,17 @@ ENGINE_TEMPLATE("Dialogs/EditMaterialDialog", [](SceneObject& root) {
 
     auto right = Fill(AddRect(all, "Right"), LEFT + APART);
     auto box = InMiddle(AddRect(right, "Picture"), {1, 1}, {0, 120});
-    box->SetLocalScale(Vector3(RIGHT));
+    box->SetLocalScale(Vector3(PICTURE));
     dialog->textureRawImage = box->object->Add<RawPicture>();
     dialog->textureRawImage->raycast_target = false;
+    constexpr float OFF_WHEEL = 0.06f / UNIT;
+    dialog->browserPlace = InMiddle(AddRect(page, "Browser Place"), {10, 10});
+    dialog->browserPlace->SetLocalPosition({0, 0, -OFF_WHEEL});
     auto colors = AddRect(right, "Colours");
     dialog->panelRGB = colors->object;
-    auto place = AtTop(AddRect(colors, "Wheel"), 0, RIGHT);
+    auto place = AtTop(AddRect(colors, "Wheel"), 0, WHEEL, 0, 2 * TO_THE_LEFT);
     dialog->colorWheel = Instantiate(Resource<SceneObject>(IColorWheel::TEMPLATE), place);
-    Rows rgb(Fill(AddRect(colors, "RGB"), 0, 0, 0, RIGHT + GAP));
+    Rows rgb(Fill(AddRect(colors, "RGB"), 0, 0, 0, WHEEL + GAP));
     dialog->sliderR = AddColorSlider(rgb.Next(), "R", {0.85f, 0.1f, 0.1f, 1});
     dialog->sliderG = AddColorSlider(rgb.Next(), "G", {0.05f, 0.6f, 0.15f, 1});
     dialog->sliderB = AddColorSlider(rgb.Next(), "B", {0.1f, 0.25f, 0.9f, 1});

@@ -230,7 +230,7 @@ void EditMaterialDialog::RefreshTexture()
         const Ref<Controller> ctrl = PopupDialogCanvas::most_recent_ctrl();
         if (!editor->IsActive() || !ctrl)
             return;
-        MaterialCommands::EditTexture({}, editor->textureRawImage->transform, editor->material);
+        MaterialCommands::EditTexture({}, editor->browserPlace, editor->material);
         editor->Canvas()->HideCursor(*ctrl);
     });
     removeTexture->on_click.Add([editor] {

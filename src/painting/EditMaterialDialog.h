@@ -20,6 +20,7 @@ public:
     engine::Ref<engine::SceneObject> panelRGB;       // its sliders and the wheel
     engine::Ref<engine::SceneObject> colorWheel;     // holds the wheel
     engine::Ref<engine::RawPicture> textureRawImage; // its parent is the box for it
+    engine::Ref<engine::Transform> browserPlace;     // of the browser for pictures, off the wheel
     engine::Ref<engine::SceneObject> nonNameGameObj, panelKeyboard;
     engine::Ref<engine::SceneObject> attachIconGameObj; // its half of the docking icon
 
@@ -76,5 +77,5 @@ BOOST_DESCRIBE_STRUCT(EditMaterialDialog, (engine::Component),
                       (materialNameField, loadTexture, removeTexture, cancelName, metalRoughInfo,
                        metalExtraInfo, metalSlider, roughSlider, sliderA, sliderR, sliderG, sliderB,
                        noTeleportToggle, specialPassthroughToggle, customMetalRoughToggle, panelRGB,
-                       colorWheel, textureRawImage, nonNameGameObj, panelKeyboard,
+                       colorWheel, textureRawImage, browserPlace, nonNameGameObj, panelKeyboard,
                        attachIconGameObj))

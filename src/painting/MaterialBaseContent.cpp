@@ -216,8 +216,8 @@ void MaterialBaseContent::UpdateSphereBorders(MaterialSphere& item)
         Destroy(old->object);
     }
     const bool far = selected_from == From::Laser && selected_index >= 0;
-    if (index != selected_index && (index != 0 || far))
-        return; // the first one keeps its plus
+    if (index != selected_index && (!item.srcmat->is_default_material || far))
+        return; // that one keeps its plus
     item.hand_frame = Instantiate(handFrameSample, item.transform);
     FillHandFrame(item, *item.hand_frame);
     item.hand_frame->object->SetActive(true);
@@ -225,16 +225,17 @@ void MaterialBaseContent::UpdateSphereBorders(MaterialSphere& item)
 
 void MaterialBaseContent::FillHandFrame(MaterialSphere& item, MaterialFrame& frame)
 {
-    const bool selected = item.materialIndex == selected_index, first = item.materialIndex == 0,
-               by_hand = selected_from != From::Laser;
+    const bool selected = item.materialIndex == selected_index,
+               makes_new = item.srcmat->is_default_material, by_hand = selected_from != From::Laser;
     frame.ring->object->SetActive(selected && selected_index != current_index);
     frame.ring->color = selected_from == From::PressingHand ? PRESSED : TOUCHED;
     frame.bubble->object->SetActive(selected);
-    frame.knob->object->SetActive(!first && selected && by_hand);
+    frame.knob->object->SetActive(!makes_new && selected && by_hand);
     frame.knob->onPointerDown = [page = Ref(this), material = item.srcmat] {
         StartTask(page, ShowMenu(page, material));
     };
-    frame.plus->object->SetActive(first && SceneLoader::Get<NetworkConn>()->IsConnectedForEdits());
+    frame.plus->object->SetActive(makes_new &&
+                                  SceneLoader::Get<NetworkConn>()->IsConnectedForEdits());
     frame.plus->on_click.Add([material = item.srcmat] { DuplicateMaterial(material); });
     if (!selected)
         return;

@@ -15,7 +15,7 @@ public:
     engine::Ref<engine::RectTransform> bubble; // holds the name; like the next two, only of the
     engine::Ref<engine::Text> name;            // frame that follows a hand
     engine::Ref<Knob> knob;                    // opens the menu
-    engine::Ref<engine::Button> plus;          // on the first sphere: makes a new material
+    engine::Ref<engine::Button> plus;          // on the default one: makes a new material
 };
 
 class MaterialSphere : public engine::Graphic, public engine::PointerHandler {

@@ -1,9 +1,7 @@
 // Three pins move, turn and skew the texture of a face: 0.5 × 0.25 m, upright at z = 0.
 
 #include "content/OverlayIds.h"
-#include "engine/xr/Xr.h"
-#include "painting/T_Bucket.h"
-#include "tools/drawing/DrawingTest.h"
+#include "painting/PaintingTest.h"
 
 using namespace engine;
 
@@ -11,13 +9,8 @@ ENGINE_SCENE("Scene 1", BuildSnapTestScene)
 
 namespace {
 
-class Pins : public DrawingTest<T_Bucket> {
+class Pins : public PaintingTest {
 protected:
-    Pins() { UseDevice(nullptr); } // other tests leave theirs
-    void Prepare(T_Bucket& bucket) override
-    {
-        bucket.editUVTool = Resource<T_EditUV>("Painting/Edit Texture");
-    }
     std::vector<PopupMenuItem> MenuAt(Vector3d place) // where the hand points ahead, at +Z
     {
         Hold(place);

@@ -335,7 +335,7 @@ Model MakeModel(const std::string& name, int size)
     if (name == "box")
         return MakeBox();
     if (name == "samples")
-        return MakeSamples();
+        return MakeSamples({.more_materials = size - 1});
     if (name == "yard")
         return MakeYard();
     if (name == "house")
