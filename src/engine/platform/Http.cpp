@@ -18,8 +18,11 @@ std::atomic<int> ends = 0;
 struct Exchange {
     HttpReply reply;
     std::string status_line;
+    size_t longest = 0;
+    bool too_long = false;
     std::exception_ptr failure;
     int began = ends;
+    const std::atomic<bool>* given_up = nullptr; // none: nobody will
 };
 
 size_t TakeBody(char* bytes, size_t, size_t count, void* user)
@@ -27,6 +30,9 @@ size_t TakeBody(char* bytes, size_t, size_t count, void* user)
     auto& exchange = *static_cast<Exchange*>(user);
     try {
         auto& body = exchange.reply.body;
+        exchange.too_long = count > exchange.longest - body.size();
+        if (exchange.too_long)
+            return CURL_WRITEFUNC_ERROR;
         body.insert(body.end(), bytes, bytes + count);
         return count;
     } catch (...) {
@@ -48,7 +54,8 @@ size_t TakeHeader(char* bytes, size_t, size_t count, void* user)
 
 int MayGoOn(void* user, curl_off_t, curl_off_t, curl_off_t, curl_off_t)
 {
-    return static_cast<Exchange*>(user)->began != ends;
+    const auto& exchange = *static_cast<Exchange*>(user);
+    return exchange.began != ends || (exchange.given_up && *exchange.given_up);
 }
 
 struct Closer {
@@ -67,15 +74,14 @@ const bool HOOKED = AddHook(Hook::Shutdown, [] {
     Transfers().JoinAll();
 });
 
-} // namespace
-
-HttpReply Fetch(const HttpRequest& request, double at_most)
+HttpReply Perform(const HttpRequest& request, double at_most,
+                  const std::atomic<bool>* given_up = nullptr)
 {
     static const CURLcode started = curl_global_init(CURL_GLOBAL_DEFAULT);
     std::unique_ptr<CURL, Closer> curl(started == CURLE_OK ? curl_easy_init() : nullptr);
     if (!curl)
         throw std::runtime_error("HTTP doesn't start");
-    Exchange exchange;
+    Exchange exchange{.longest = request.longest_answer, .given_up = given_up};
     auto set = [&](CURLoption option, auto value) {
         if (auto error = curl_easy_setopt(curl.get(), option, value))
             throw std::runtime_error(std::string("HTTP: ") + curl_easy_strerror(error));
@@ -127,7 +133,7 @@ HttpReply Fetch(const HttpRequest& request, double at_most)
     curl_easy_getinfo(curl.get(), CURLINFO_RESPONSE_CODE, &status);
     reply.status = static_cast<int>(status);
     if (result != CURLE_OK) {
-        reply.error = curl_easy_strerror(result);
+        reply.error = exchange.too_long ? "the answer is too long" : curl_easy_strerror(result);
         reply.status = 0; // what came is no whole answer
         reply.body.clear();
     } else if (status >= 400)
@@ -135,23 +141,36 @@ HttpReply Fetch(const HttpRequest& request, double at_most)
     return std::move(reply);
 }
 
+} // namespace
+
+HttpReply Fetch(const HttpRequest& request, double at_most)
+{
+    return Perform(request, at_most);
+}
+
 Awaitable Transfer(HttpRequest request, HttpReply& reply, double at_most)
 {
     inner::RequireMainThread("Transfer");
     auto done = std::make_shared<std::atomic<bool>>(false);
+    auto given_up = std::make_shared<std::atomic<bool>>(false);
     auto fetched = std::make_shared<HttpReply>();
     Transfers().Start("http", [=, request = std::move(request)] {
         try {
-            *fetched = Fetch(request, at_most);
+            *fetched = Perform(request, at_most, given_up.get());
         } catch (const std::exception& error) {
             fetched->error = error.what();
         }
         *done = true;
     });
-    return Until([=, &reply] {
-        if (!*done)
+    const std::shared_ptr<void> waiting(nullptr, [given_up](void*) { *given_up = true; });
+    // While frames are driven one by one, the program's time runs ahead of the thread's.
+    return Until([done, fetched, waiting, &reply, end = Clock::FrameTime() + at_most] {
+        if (*done)
+            reply = std::move(*fetched);
+        else if (Clock::FrameTime() >= end)
+            reply = {.error = "no answer came in time"};
+        else
             return false;
-        reply = std::move(*fetched);
         return true;
     });
 }

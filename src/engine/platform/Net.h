@@ -93,6 +93,7 @@ struct HttpRequest {
     std::string url;
     std::vector<std::pair<std::string, std::string>> headers;
     std::optional<std::string> post;
+    size_t longest_answer = SIZE_MAX; // bytes; a longer one is broken off, as an error
 };
 struct HttpReply {
     int status = 0;
@@ -101,7 +102,7 @@ struct HttpReply {
 };
 // Waits, at most so many seconds of real time; background threads.
 HttpReply Fetch(const HttpRequest& request, double at_most = 1e9);
-// Main: co_await in tasks; the reply must live until then.
+// Main: co_await in tasks; the reply must live until then. The time goes by Clock as well.
 Awaitable Transfer(HttpRequest request, HttpReply& reply, double at_most = 1e9);
 std::string FormEncoded(std::string_view text);
 

@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include <openssl/evp.h>
 #include <unicode/coll.h>
 #include <unicode/unistr.h>
 #include <unicode/ustring.h>
@@ -97,6 +98,21 @@ std::vector<std::string_view> Split(std::string_view text, std::string_view sepa
     }
     pieces.push_back(text);
     return pieces;
+}
+
+std::optional<std::vector<uint8_t>> FromBase64(std::string_view text)
+{
+    constexpr std::string_view DIGITS =
+        "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
+    constexpr size_t DIGITS_AT_ONCE = 4, BYTES_AT_ONCE = 3;
+    const size_t filled_up = text.ends_with("==") ? 2 : text.ends_with("=") ? 1 : 0;
+    if (text.size() % DIGITS_AT_ONCE != 0 || text.size() > INT_MAX ||
+        text.substr(0, text.size() - filled_up).find_first_not_of(DIGITS) != text.npos)
+        return std::nullopt;
+    std::vector<uint8_t> bytes(text.size() / DIGITS_AT_ONCE * BYTES_AT_ONCE);
+    EVP_DecodeBlock(bytes.data(), reinterpret_cast<const uint8_t*>(text.data()), int(text.size()));
+    bytes.resize(bytes.size() - filled_up); // they come as zeros
+    return bytes;
 }
 
 } // namespace engine

@@ -4,6 +4,7 @@
 
 #include <concepts>
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -22,5 +23,7 @@ std::string FoldCase(std::string_view text);
 // The pieces between the separators, empty ones too: always at least one. They point into `text`.
 std::vector<std::string_view> Split(std::string_view text, std::string_view separator);
 void Split(std::same_as<std::string> auto&& short_lived, std::string_view separator) = delete;
+// None: it is no Base64, blanks and line breaks included.
+std::optional<std::vector<uint8_t>> FromBase64(std::string_view text);
 
 } // namespace engine

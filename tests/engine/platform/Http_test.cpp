@@ -128,6 +128,10 @@ TEST(Http, BringsBodyStatusAndError)
         EXPECT_NE(reply.error, "") << bad;
         EXPECT_TRUE(reply.body.empty()) << bad;
     }
+    EXPECT_EQ(Text(Fetch({server.At("/"), {}, {}, 5})), "hello");
+    reply = Fetch({server.At("/"), {}, {}, 4});
+    EXPECT_EQ(reply.error, "the answer is too long");
+    EXPECT_TRUE(reply.body.empty());
     EXPECT_THROW(Fetch({server.At("/"), {{"X", "a\r\nY: b"}}}), std::invalid_argument);
 }
 
@@ -171,6 +175,26 @@ TEST(Http, TasksWaitForSeveralTransfersAtOnce)
         fast_is_there = !order.empty();
     }
     EXPECT_EQ(order, "fast slow ");
+    DestroyNow(host->object);
+}
+
+TEST(Http, TasksGiveUpWhenTheProgramsTimeIsOver)
+{
+    Server server([](TcpSocket& socket) { ReadUntil(socket, "never"); });
+    std::string error;
+    auto host = SceneObject::Create("Host")->Add<Component>();
+    auto fetch = [](std::string url, std::string* error) -> Task {
+        HttpReply reply;
+        HttpRequest request{url};
+        co_await Transfer(request, reply, 30);
+        *error = reply.error;
+    };
+    StartTask(host, fetch(server.At("/"), &error));
+    Frame::Step(29);
+    Frame::Step(0);
+    EXPECT_EQ(error, "");
+    Frame::Step(1);
+    EXPECT_NE(error, "");
     DestroyNow(host->object);
 }
 

@@ -50,3 +50,25 @@ TEST(Text, IsSortedAsPeopleDo)
               (std::vector<std::string>{"a", "A", "apfel", "\u00e4pfel", "b", "B", "Zebra"}));
     EXPECT_EQ(CompareText("same", "same"), 0);
 }
+
+TEST(Text, CarriesBytesAsBase64)
+{
+    auto read = [](std::string_view text) {
+        const auto bytes = FromBase64(text);
+        return bytes ? std::string(bytes->begin(), bytes->end()) : "none";
+    };
+    const std::pair<std::string_view, std::string> cases[] = {{"", ""},
+                                                              {"Zg==", "f"},
+                                                              {"Zm8=", "fo"},
+                                                              {"Zm9vYmFy", "foobar"},
+                                                              {"+/+/", "\xfb\xff\xbf"},
+                                                              {"Zg", "none"},
+                                                              {"Zg=a", "none"},
+                                                              {"Z===", "none"},
+                                                              {"Zm9v\n", "none"},
+                                                              {" Zm9", "none"},
+                                                              {"Zm9v Zm9v", "none"},
+                                                              {"Zm9-", "none"}};
+    for (const auto& [text, bytes] : cases)
+        EXPECT_EQ(read(text), bytes) << text;
+}
