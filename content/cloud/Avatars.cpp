@@ -4,6 +4,7 @@
 #include "cloud/O_HeadSetAndController.h"
 #include "cloud/VRModelChoice.h"
 #include "content/OverlayIds.h"
+#include "content/cloud/MicrophoneSigns.h"
 #include "content/tools/framework/ToolSigns.h"
 #include "content/vrui/Controllers.h"
 #include "content/vrui/Parts.h"
@@ -223,11 +224,6 @@ ENGINE_TEMPLATE("Avatars/Name", [](SceneObject& root) {
     back->radius = 40;
     auto text = parts::AddText(rect, "Text", "", 60, Align::MiddleCenter, {1, 1, 1, 1});
     parts::Fill(text->transform.As<RectTransform>(), SIDE, 16, SIDE + ICON, 16);
-    // A microphone; and one that is crossed out.
-    constexpr const char* MICRO = "f 9 11 15 11 15 19 9 19;d 12 19 3;d 12 11 3;a 12 11 6 180 360;"
-                                  "l 12 5 12 2;l 8 2 16 2";
-    std::string crossed = MICRO;
-    crossed.append(";L 2 4 20 22;l 4 2 22 20");
     auto icon = [&](const char* name, const std::string& drawing, Color color) {
         auto place = parts::AddRect(rect, name);
         place->SetAnchors({1, 0.5f}, {1, 0.5f});
@@ -238,6 +234,6 @@ ENGINE_TEMPLATE("Avatars/Name", [](SceneObject& root) {
         picture->color = color;
         place->object->SetActive(false);
     };
-    icon("Micro On", MICRO, {0.6f, 1, 0.65f, 1});
-    icon("Micro Off", crossed, {1, 0.45f, 0.4f, 1});
+    icon("Micro On", MICROPHONE, {0.6f, 1, 0.65f, 1});
+    icon("Micro Off", MICROPHONE_OFF, {1, 0.45f, 0.4f, 1});
 })

@@ -1,0 +1,48 @@
+// The settings page with the people of a session.
+
+#include "stage/CloudPageTest.h"
+
+class PeoplePage : public CloudPageTest {
+protected:
+    PeoplePage()
+    {
+        JoinSession();
+        const Json anna{{"cmd", "connected"}, {"id", 2}, {"v", "Anna <b>"}, {"flags", 10}};
+        cloud.Do({{"do", "text"}, {"to", 1}, {"text", anna}});
+        OpenPage("Collaborators");
+        EXPECT_TRUE(FramesUntil([&] { return FindText("Anna").has_value(); }));
+    }
+};
+
+TEST_F(PeoplePage, ShowsNamesAsTheyAreAndMutesPeople)
+{
+    EXPECT_TRUE(FindText("Anna <<i></i>b>")) << "a tag within the name would hide a part of it";
+    EXPECT_TRUE(FindText("you</color>"));
+    const auto knob = Find("Knob", "Anna");
+    ASSERT_TRUE(knob);
+    Press(*knob);
+    EXPECT_TRUE(FramesUntil([&] {
+        return CloudGets({{"cmd", "force_mute"}, {"id", 2}, {"flags", 1}}).has_value();
+    }));
+    EXPECT_FALSE(Find("Knob", "Anna")) << "until the session has answered";
+    Frames(150);
+    EXPECT_TRUE(Find("Knob", "Anna"));
+}
+
+TEST_F(PeoplePage, CallsEverybodyToWhereOneStands)
+{
+    stage.Do(R"({"do":"head","position":[1,1.6,2],"rotation":[0,90,0],"tracked":true})");
+    PressWords("Everybody else");
+    PressWords("teleport everybody to me");
+    std::optional<Json> rally;
+    ASSERT_TRUE(FramesUntil([&] {
+        return (rally = CloudGets({{"cmd", "teleport_around_me"}})).has_value();
+    }));
+    constexpr double L = 39.37007874015748; // inches in a metre
+    const std::pair<const char*, std::array<double, 3>> expected[] = {
+        {"center", {L, 2 * L, 0}}, {"forward", {L, 0, 0}}, {"right", {0, L, 0}}};
+    for (const auto& [key, value] : expected)
+        for (size_t axis = 0; axis < 3; ++axis)
+            EXPECT_NEAR((*rally)[key][axis], value[axis], 1e-3) << key;
+    EXPECT_NEAR((*rally)["scale"], 1, 1e-3);
+}
