@@ -123,7 +123,8 @@ enum OverlayId {
     OV_SUN_OUTGOING = 1500,              // settings
     OV_SUN_INCOMING,
     OV_NEW_SCENE,
-    OV_BUCKET = 1570, // painting; the spheres of the quick palette keep 0
+    OV_WAREHOUSE_BOX = 1560, // pages of the cloud
+    OV_BUCKET = 1570,        // painting; the spheres of the quick palette keep 0
     OV_BUCKET_WITH_ARROW,
     OV_MATERIALS,
     OV_PIN_MOVE,

@@ -11,10 +11,12 @@
 #include "cloud/MultiPlayerNetworking.h"
 #include "cloud/Rally.h"
 #include "cloud/VideoReader.h"
+#include "cloud/WarehouseData.h"
 #include "core/Offered.h"
 #include "core/SceneLoader.h"
 #include "engine/platform/Preferences.h"
 #include "engine/scene/Template.h"
+#include "link/InboundCommands.h"
 #include "link/NetworkConn.h"
 #include "tools/framework/IUpperTools.h"
 
@@ -43,6 +45,9 @@ public:
         Offer<IRally>(&rally);
         Offer<IRecordedSessions>(&recorded_sessions);
         Offer<ICloudNotes>(&notes);
+        InboundCommands::Fill("private_warehouse_reply", [](const Inbound& in) {
+            WarehouseData::CommandReply(in.record.name);
+        });
         model_begins = Model::Begins().Add([] { CloudNote::ClearAllNotes(); });
     }
     ~Room() override

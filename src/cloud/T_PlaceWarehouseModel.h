@@ -1,0 +1,34 @@
+#pragma once
+// Places a model from the warehouse: a box stands where the hand snaps, and the desktop downloads
+// the model to there. The page of the warehouse starts it. Main thread.
+
+#include <functional>
+
+#include "cloud/WarehouseData.h"
+#include "tools/snapping/SnappingTool.h"
+
+class T_PlaceWarehouseModel : public SnappingTool {
+public:
+    struct KDownloadModel : KBase {
+        std::string cmd = "edit_download_model";
+        std::string model_url;
+        std::vector<double> center; // in the coordinates of the opened group
+    };
+    static std::string GetModelSizeHint(int64_t model_size); // "1.4 MB"
+
+    engine::Ref<O_Pointer> warehouseBoxPrefab; // set in the template
+    WarehouseData::Model mdl;
+    std::function<void()> reenable; // at the end of each use
+
+    bool HandleHover(Controller& ctrl) override; // never asked
+    void HandleDrag(Controller& follow_ctrl, engine::Ref<Controller> other_ctrl) override;
+    void HandleAccept() override;
+    void HandleCancel() override;
+    bool EnableMenuButton() override { return false; }
+
+private:
+    static void BlinkingWhileWaitingOverlayPointer(const O_Pointer& ptr);
+    Vector3d target_position;
+};
+BOOST_DESCRIBE_STRUCT(T_PlaceWarehouseModel::KDownloadModel, (KBase), (cmd, model_url, center))
+BOOST_DESCRIBE_STRUCT(T_PlaceWarehouseModel, (ToolBase), (warehouseBoxPrefab))
