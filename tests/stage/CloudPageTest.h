@@ -24,7 +24,10 @@ struct ScriptedCloud {
 
 class CloudPageTest : protected ScriptedCloud, public HandTest {
 protected:
-    explicit CloudPageTest(std::vector<std::string> more = {}) : HandTest(Arguments(std::move(more))) {}
+    explicit CloudPageTest(std::vector<std::string> more = {})
+        : HandTest(Arguments(std::move(more)))
+    {
+    }
 
     void JoinSession()
     {
