@@ -12,7 +12,7 @@ SKIPPED = re.compile(
 )
 TOKEN = re.compile(r"[A-Za-z_]\w*|->|[=!<>+\-*/%&|^]=|\S")
 # What may stand before the "{" of a block. Anything else begins a braced value.
-BEFORE_BLOCK = {")", "]", ";", "{", "}", ":", "else", "do", "try", "mutable", "noexcept", "const", None}
+BEFORE_BLOCK = {")", "]", ";", "{", "}", ":", "else", "do", "try", "mutable", "noexcept", "const", "override", None}
 
 
 def faults(text):
