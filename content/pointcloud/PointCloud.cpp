@@ -75,13 +75,12 @@ POINTER("Point Cloud/Hide", OV_HIDE_POINTS, AddTip(root); AddDots(root))
 POINTER("Point Cloud/Hiding", OV_HIDING_POINTS, AddTip(root); AddFrame(root))
 
 ENGINE_MATERIAL("Point Cloud/Box", "UnlitTransparent", [](Material& m) {
-    m.Set("_Color", Color{1, 0.25f, 0.05f, 0.35f});
+    m.Set("_Color", Color{1, 0.45f, 0, 0.22f});
 })
 ENGINE_MATERIAL("Point Cloud/Ball", "Custom/PointShader",
                 [](Material& m) { m.Set("_PointSize", 2.5f); })
 
 ENGINE_TEMPLATE("Point Cloud/Icon", [](SceneObject& root) {
-    constexpr float DIAMETER = 0.04f, BEFORE = -0.026f;
     root.transform->SetLocalPosition({-0.24f, 0.4f, 0}); // until the select tool gives it its place
     auto icon = root.Add<GrayTool>();
     icon->overlay_id = OV_POINT_CLOUD_ICON;
@@ -90,10 +89,12 @@ ENGINE_TEMPLATE("Point Cloud/Icon", [](SceneObject& root) {
     icon->toolPrefab = Resource<O_Pointer>("Point Cloud/Hide");
     signs::AddTile(root.transform, signs::Kind::Select, "");
 
-    auto ball = SceneObject::Create("Ball", root.transform);
-    ball->transform->SetLocalPosition({0, 0, BEFORE});
-    ball->transform->SetLocalRotation(Euler({20, 25, 0})); // so that full and empty parts show
-    ball->transform->SetLocalScale(Vector3(DIAMETER));
+    // Flat, and half sunk into the tile, which hides the dots behind the empty parts.
+    constexpr float DIAMETER = 0.042f, DEPTH = 0.3f;
+    auto relief = SceneObject::Create("Relief", root.transform);
+    relief->transform->SetLocalScale({DIAMETER, DIAMETER, DIAMETER * DEPTH});
+    auto ball = SceneObject::Create("Ball", relief->transform);
+    ball->transform->SetLocalRotation(Euler({-20, 20, 0}));
     ball->Add<MeshHolder>();
     ball->Add<MeshRenderer>()->materials = {Resource<Material>("Point Cloud/Ball")};
     ball->Add<PointCloudIcon>();

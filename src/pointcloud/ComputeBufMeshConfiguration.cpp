@@ -63,6 +63,19 @@ void ComputeBufMeshConfiguration::AddMesh(SceneObject& display, const NodePoints
     UpdatePointMeshIndices(*component);
 }
 
+void ComputeBufMeshConfiguration::SetSpacings(SceneObject& display_object, const Spacings& spacings)
+{
+    if (auto renderer = display_object.Get<CustomRenderer>())
+        renderer->SetSpacings(spacings);
+    auto component = display_object.Get<BoundingBoxComponent>();
+    if (!component || !component->mesh.Get() || component->spacings == spacings)
+        return;
+    component->spacings = spacings;
+    Properties block;
+    DescribeSpacings(block, spacings, component->boundingBox);
+    display_object.Get<MeshRenderer>()->SetBlock(block);
+}
+
 void ComputeBufMeshConfiguration::RemoveDisplayObject(Ref<SceneObject> display_object)
 {
     Destroy(display_object); // its components own what is on the GPU

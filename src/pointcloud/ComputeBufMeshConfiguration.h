@@ -13,6 +13,7 @@ public:
     engine::Owned<engine::Mesh> mesh; // none: no points
     size_t num_vertices = 0, num_vertices_shown = 0;
     bool update_pending = false;
+    Spacings spacings{};
 };
 BOOST_DESCRIBE_STRUCT(BoundingBoxComponent, (engine::Component), ())
 
@@ -33,6 +34,7 @@ public:
     CreateDisplayObject(const std::string& name, const NodePoints& points,
                         const BoundingBox& boundingBox,
                         engine::Ref<engine::Transform> parent) override;
+    void SetSpacings(engine::SceneObject& display_object, const Spacings& spacings) override;
     void RemoveDisplayObject(engine::Ref<engine::SceneObject> display_object) override;
 
     void OnStart() override;

@@ -42,10 +42,19 @@ void Encode(const ShowInsn& insn, Vector3 low, std::vector<Vector4>& vectors)
 
 } // namespace
 
+void DescribeSpacings(Properties& block, const Spacings& spacings, const BoundingBox& box)
+{
+    static const Prop LOWER{"_Spacings0"}, UPPER{"_Spacings4"}, MIDDLE{"_Middle"};
+    const auto& s = spacings;
+    block.Set(LOWER, Vector4(s[0], s[1], s[2], s[3]));
+    block.Set(UPPER, Vector4(s[4], s[5], s[6], s[7]));
+    block.Set(MIDDLE, Vector4(box.GetBoundsObject().extents, 0));
+}
+
 void CustomRenderer::SetData(const NodePoints& points, const BoundingBox& box, const Look& new_look)
 {
     Release();
-    bounds = box.GetBoundsObject();
+    boundingBox = box;
     look = new_look;
     std::vector<PtColor> all;
     all.reserve(points.verticesToStore.size());
@@ -87,8 +96,10 @@ void CustomRenderer::Draw(Camera& camera) const
     block.Set(SIZE_Y, look.pointRadius / float(camera.PixelHeight()));
     block.Set(TRANSFORM, transform->LocalToWorld());
     block.Set(POINTS, cbuf.Get());
+    DescribeSpacings(block, spacings, boundingBox);
     // The node's own box, so that it shows from afar, too.
-    const Bounds own{bounds.extents, bounds.extents};
+    const Vector3 half = Box().extents;
+    const Bounds own{half, half};
     const Bounds place = NotAlignedBounds(own, transform->LocalToWorld()).AlignedBounds();
     DrawProcedural(Topology::Points, {.count = cbuf->Count()}, place, look.material,
                    {.camera = &camera, .block = &block});
@@ -100,7 +111,7 @@ void CustomRenderer::UpdateAllPoints(const ShowInsns& insns)
 {
     if (!HasData())
         return;
-    const ShowInsns::Relevant relevant = insns.For(bounds);
+    const ShowInsns::Relevant relevant = insns.For(Box());
     auto program = Resource<ComputeProgram>("Shaders/CompBufRemovePts");
     program->Set("_ShowInsnsLength", int(relevant.newest_first.size()) * 4);
     program->Set("_DefaultVisible", relevant.visible_by_default ? -1 : 0);
@@ -109,7 +120,7 @@ void CustomRenderer::UpdateAllPoints(const ShowInsns& insns)
 
 void CustomRenderer::HidePointsInBounds(const NotAlignedBounds& box)
 {
-    if (HasData() && box.Intersects(bounds))
+    if (HasData() && box.Intersects(Box()))
         Run("HidePointsInBounds", {{box, false}});
 }
 
@@ -117,7 +128,7 @@ void CustomRenderer::Run(const char* kernel_name, const std::vector<ShowInsn>& n
 {
     std::vector<Vector4> vectors;
     for (const ShowInsn& insn : newest_first)
-        Encode(insn, bounds.Min(), vectors);
+        Encode(insn, Box().Min(), vectors);
     if (vectors.empty())
         vectors.emplace_back(0); // a buffer can't be empty
     Owned insns(GpuBuffer::Create(int(vectors.size()), sizeof(Vector4), STORAGE));

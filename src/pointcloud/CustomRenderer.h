@@ -3,8 +3,11 @@
 // them are drawn for each camera that shows the model. Main thread.
 
 #include "engine/gpu/Camera.h"
-#include "pointcloud/Node.h"
+#include "pointcloud/MeshConfiguration.h"
 #include "pointcloud/ShowInsns.h"
+
+// For the shader "Custom/PointShader".
+void DescribeSpacings(engine::Properties& block, const Spacings& spacings, const BoundingBox& box);
 
 class CustomRenderer : public engine::Component {
 public:
@@ -14,8 +17,9 @@ public:
     };
 
     void SetData(const NodePoints& points, const BoundingBox& box, const Look& look);
+    void SetSpacings(const Spacings& of_points) { spacings = of_points; }
     bool HasData() const { return bool(cbuf.Get()); }
-    const engine::Bounds& Box() const { return bounds; }
+    engine::Bounds Box() const { return boundingBox.GetBoundsObject(); }
     void Release();
 
     void UpdateAllPoints(const ShowInsns& insns);
@@ -29,7 +33,8 @@ private:
     void Draw(engine::Camera& camera) const;
     static void DrawAll(engine::Camera& camera);
 
-    engine::Bounds bounds; // in the cloud; the points count from its lower corner
+    BoundingBox boundingBox; // in the cloud; the points count from its lower corner
+    Spacings spacings{};
     Look look;
     engine::Owned<engine::GpuBuffer> cbuf; // none: no points
 };

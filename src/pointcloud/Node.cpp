@@ -98,6 +98,8 @@ PointCloudMetaData PointCloudMetaData::ReadFromJson(std::string_view json, bool 
     const JsonValue* tight = all.Find("tightBoundingBox");
     data.tightBoundingBox = tight && !tight->IsNull() ? ReadBox(*tight) : data.boundingBox;
     data.pointAttributes = ReadAttributes(Needed(all, "pointAttributes"));
+    if (all.Find("spacing"))
+        data.spacing = Finite(all, "spacing");
     data.scale = Finite(all, "scale");
     data.hierarchyStepSize = CheckedInt(Finite(all, "hierarchyStepSize"));
     if (data.hierarchyStepSize < 1)
@@ -118,5 +120,10 @@ void Node::SetPoints(NodePoints loaded)
     if (loaded.verticesToStore.size() != loaded.colorsToStore.size())
         throw std::logic_error("Invalid data given!");
     pointCount = int(loaded.verticesToStore.size());
+    const Vector3 middle = boundingBox.GetBoundsObject().extents;
+    loaded.eighths = {};
+    for (const Vector3& at : loaded.verticesToStore)
+        ++loaded.eighths[size_t((at.x >= middle.x) * 4 + (at.z >= middle.z) * 2 +
+                                (at.y >= middle.y))];
     points = std::make_shared<const NodePoints>(std::move(loaded));
 }

@@ -50,8 +50,9 @@ struct PointCloudMetaData {
     BoundingBox boundingBox;                  // the root's cube
     BoundingBox tightBoundingBox;             // of the points themselves
     std::vector<std::string> pointAttributes; // of one point, in the order of its bytes
-    double scale = 0;                         // metres for each step of the stored whole numbers
-    int hierarchyStepSize = 0;                // digits of a node's name for each folder
+    double spacing = 0;        // between neighbours among the root's points; 0: not known
+    double scale = 0;          // metres for each step of the stored whole numbers
+    int hierarchyStepSize = 0; // digits of a node's name for each folder
 
     std::shared_ptr<IPointCloudReader> cloudReader;
     std::string cloudName = "cloud";
@@ -64,6 +65,7 @@ struct PointCloudMetaData {
 struct NodePoints {
     std::vector<engine::Vector3> verticesToStore;      // from the lower corner of the node's cube
     std::vector<std::array<uint8_t, 4>> colorsToStore; // red, green, blue, 255
+    std::array<uint32_t, 8> eighths{};                 // how many lie where each child would be
 };
 
 // The tree itself doesn't change once it is read. A parent owns its children, and whoever holds the

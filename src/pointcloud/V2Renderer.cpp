@@ -1,5 +1,8 @@
 #include "pointcloud/V2Renderer.h"
 
+#include <algorithm>
+#include <cmath>
+
 using namespace engine;
 
 V2Renderer::V2Renderer(const Settings& settings)
@@ -88,6 +91,33 @@ void V2Renderer::Show(const V2TraversalThread::Pass& pass)
         node->displayObjects.push_back(settings.config->CreateDisplayObject(
             name, *node->points, node->boundingBox, settings.parent));
     }
+    if (!pass.toRender.empty() || !pass.toDelete.empty())
+        for (const auto& root : roots.Copy())
+            UpdateSpacings(*root, float(root->metaData->spacing));
+}
+
+// A node's own points lie as far apart as its level says. What shows below it lies between them, so
+// the same surface has more of them.
+uint64_t V2Renderer::UpdateSpacings(Node& node, float own)
+{
+    std::unique_lock hold(node.lock);
+    const auto displays = node.displayObjects;
+    const auto points = node.points;
+    hold.unlock();
+    if (displays.empty() || !points)
+        return 0;
+    Spacings spacings;
+    uint64_t all = points->verticesToStore.size();
+    for (size_t k = 0; k < spacings.size(); ++k) {
+        const auto& child = node.children[k];
+        const uint64_t below = child ? UpdateSpacings(*child, own / 2) : 0;
+        const float here = float(std::max(points->eighths[k], 1u));
+        spacings[k] = own * std::sqrt(here / (here + float(below)));
+        all += below;
+    }
+    for (const auto& display : displays)
+        settings.config->SetSpacings(*display, spacings);
+    return all;
 }
 
 void V2Renderer::PutIntoCache(Node& node, std::unique_lock<std::mutex> hold)

@@ -27,6 +27,7 @@ public:
     void Update();
     void RemoveRootNode(const std::shared_ptr<Node>& root);
     uint64_t GetPointCount() const { return renderingpointcount; } // after the last pass
+    const V2Cache& Cache() const { return cache; }
     bool IsRunning() const { return !paused; }
     void Pause();
     void Continue(); // as soon as the threads have come to their end
@@ -41,6 +42,7 @@ private:
     void Show(const V2TraversalThread::Pass& pass);
     void PutIntoCache(Node& node, std::unique_lock<std::mutex> hold);
     void RemoveDisplayObjects(Node& node);                    // under its lock
+    uint64_t UpdateSpacings(Node& node, float own);           // points that show there and below
     void ForEachShown(const std::function<void(Node&)>& see); // under its lock
 
     const Settings settings;

@@ -49,7 +49,7 @@ Bytes PointFile(const std::vector<CloudPoint>& points)
 namespace {
 
 constexpr double SCALE = 0.001; // metres
-constexpr int STEP = 4;         // levels of nodes in a file, and in a folder
+constexpr int STEP = 2;         // levels of nodes in a file, and in a folder
 
 struct Dot {
     Point at;

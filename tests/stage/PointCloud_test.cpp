@@ -130,3 +130,88 @@ TEST_F(PointCloud, StreamsFromTheDesktop)
     Start("");
     EXPECT_TRUE(FramesUntil([&] { return Nodes().empty(); })) << "without a name it clears";
 }
+
+TEST_F(PointCloud, StaysWhenARecordMakesNoSense)
+{
+    ShowSmallCloud();
+    for (const Json& v : {Json{1000}, Json::array()})
+        peer.Send({{{"cmd", "point_cloud"}, {"name", "other"}, {"v", v}}, {}});
+    peer.Send({{{"cmd", "point_cloud_data"}, {"names", {"pc"}}}, {}});
+    peer.Flush();
+    EXPECT_TRUE(FramesUntil([&, refused = 0]() mutable {
+        refused += int(Logged("BadRecord").size());
+        return refused == 3;
+    }));
+    Frames(5);
+    EXPECT_EQ(Nodes().size(), 3u);
+
+    peer.ServeCloud(peers::Served({{"cloud.js", {'{', '}'}}}));
+    Start("broken");
+    EXPECT_TRUE(FramesUntil([&] { return !Logged("cloud.js lacks").empty(); }));
+    EXPECT_THAT(Nodes(), IsEmpty());
+    ShowSmallCloud();
+}
+
+TEST_F(PointCloud, IsClearedAwayByHand)
+{
+    ShowSmallCloud();
+    Take("T_PointCloud");
+    Tip({-4, 0, -2});
+    EXPECT_EQ(Hint(), "hide points from cloud");
+    Drag({-2, 2, 0});
+    Frames(5);
+    EXPECT_THAT(BothDots(), Pair("none", "blue"));
+    ClickMenu("invert points");
+    EXPECT_THAT(BothDots(), Pair("red", "none"));
+    ClickMenu("show all points");
+    EXPECT_THAT(BothDots(), Pair("red", "blue"));
+    for (int i = 0; i < 2; ++i) {
+        Click();
+        Frames(60);
+    }
+    EXPECT_THAT(BothDots(), Pair("red", "blue")) << "nothing lies between two equal corners";
+
+    Start("");
+    ASSERT_TRUE(FramesUntil([&] { return Nodes().empty(); }));
+    EXPECT_EQ(Hint(), "no point cloud loaded");
+}
+
+TEST_F(PointCloud, LoadsOnlyWhatIsLargeEnough)
+{
+    Head({0, 1.6, -400});
+    peer.ServeCloud(peers::Served(SmallCloud()));
+    Start("pc");
+    ASSERT_TRUE(FramesUntil([&] { return Nodes().size() == 1; }));
+    Frames(10);
+    EXPECT_THAT(FilesAskedFor(), ElementsAre("cloud.js", "data/r/r.hrc", "data/r/r.bin"));
+    Head({0, 1.6, -250});
+    EXPECT_TRUE(FramesUntil([&] { return Nodes().size() == 3; }));
+}
+
+TEST_F(PointCloud, NeverShowsMoreThanItsBudget)
+{
+    constexpr int POINTS = 300'000, BUDGET = 40'000, FRAMES = 150;
+    peer.ServeCloud(peers::Served(peers::MakeCloud(POINTS)));
+    Start("town", BUDGET);
+    ASSERT_TRUE(FramesUntil([&] { return PointsShown() > BUDGET / 2; }));
+    for (int i = 0; i < FRAMES; ++i) {
+        Head({-30 + 60.0 * i / FRAMES, 2, 0}, 3.0 * i);
+        ASSERT_LE(PointsShown(), BUDGET) << "frame " << i;
+    }
+    EXPECT_GT(PointsShown(), 0);
+}
+
+TEST_F(PointCloud, NobodyWaitsForFilesThatNeverCome)
+{
+    peer.ServeCloud(peers::Served(SmallCloud()), "r2");
+    Start("held");
+    ASSERT_TRUE(FramesUntil([&] { return Nodes().size() == 1; }));
+    Load(peers::MakeBox());
+    EXPECT_THAT(Nodes(), IsEmpty());
+    ShowSmallCloud();
+
+    peer.ServeCloud(peers::Served(SmallCloud()), "r.hrc");
+    Start("held again");
+    ASSERT_TRUE(FramesUntil([&] { return Nodes().empty(); }));
+    EXPECT_EQ(stage.Quit(), 0);
+}

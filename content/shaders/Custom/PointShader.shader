@@ -10,8 +10,26 @@ default _PointSize 1
 pass POINTS
 cull off
 --vertex
+uniform vec4 _Spacings0, _Spacings4; // between points in each eighth of the node, in its metres
+uniform vec4 _Middle;                // of the node
 out vec3 world;
 out vec3 tint;
+
+// At least as wide as it should be, in pixels, and so wide that it reaches its neighbours.
+void draw(vec3 point, mat4 to_world, float pixels)
+{
+    const float OVERLAP = 1.5, LARGEST = 0.05; // of the distance; of the target's height
+    vec4 place = to_world * vec4(point, 1.0);
+    world = place.xyz;
+    gl_Position = e_view_projection * place;
+
+    vec4 half_of_node = point.x < _Middle.x ? _Spacings0 : _Spacings4;
+    vec2 quarter = point.z < _Middle.z ? half_of_node.xy : half_of_node.zw;
+    float spacing = (point.y < _Middle.y ? quarter.x : quarter.y) * length(to_world[0].xyz);
+    vec3 up = vec3(e_view_projection[0].y, e_view_projection[1].y, e_view_projection[2].y);
+    float height = 0.5 * length(up) * OVERLAP * spacing / max(gl_Position.w, 1e-6);
+    gl_PointSize = max(pixels, min(height, LARGEST) * e_target_size.y);
+}
 #ifdef FROM_BUFFER
 uniform usamplerBuffer _PointBuffer; // place, then red, green, blue and whether it is hidden
 uniform mat4 _Transform;
@@ -25,11 +43,10 @@ float to_linear(uint channel)
 void main()
 {
     uvec4 point = texelFetch(_PointBuffer, gl_VertexID);
-    vec4 place = _Transform * vec4(uintBitsToFloat(point.xyz), 1.0);
-    world = place.xyz;
     tint = vec3(to_linear(point.w), to_linear(point.w >> 8), to_linear(point.w >> 16));
-    gl_PointSize = _PointSizeX * e_target_size.x;
-    gl_Position = point.w >> 24 == 0u ? e_view_projection * place : vec4(0.0, 0.0, 2.0, 1.0);
+    draw(uintBitsToFloat(point.xyz), _Transform, _PointSizeX * e_target_size.x);
+    if (point.w >> 24 != 0u)
+        gl_Position = vec4(0.0, 0.0, 2.0, 1.0); // nowhere
 }
 #else
 uniform float _PointSize; // pixels
@@ -37,11 +54,8 @@ layout(location = 0) in vec4 position;
 layout(location = 2) in vec4 color;
 void main()
 {
-    vec4 place = e_object_to_world * position;
-    world = place.xyz;
     tint = color.rgb;
-    gl_PointSize = _PointSize;
-    gl_Position = e_view_projection * place;
+    draw(position.xyz, e_object_to_world, _PointSize);
 }
 #endif
 --fragment
