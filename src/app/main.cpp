@@ -7,6 +7,7 @@
 #include "app/Start.h"
 #include "engine/frame/Frame.h"
 #include "engine/gpu/Window.h"
+#include "engine/xr/Xr.h"
 
 using namespace engine;
 
@@ -37,16 +38,18 @@ int main(int count, char** values)
         bool demo = std::erase(arguments, "--demo") > 0;
         StartOptions options = ReadArguments(arguments);
         options.window = true;
+        options.settings.insert(options.settings.begin(), {"xr", "auto"}); // later ones count
         options.listen_early = demo;
         Program program(options);
         std::optional<DemoDesktop> desktop;
         if (demo)
             desktop.emplace(program.Port());
-        if (demo && !Window::IsOpen()) {
+        const bool in_headset = TheDevice().Present();
+        if (demo && !Window::IsOpen() && !in_headset) {
             if (SaveDemoPicture(DEMO_PICTURE))
                 std::cout << "There is no display. The picture is in " << DEMO_PICTURE << ".\n";
         } else {
-            if (demo)
+            if (demo && !in_headset)
                 LookAtDemo();
             Frame::Run();
         }

@@ -37,7 +37,7 @@ protected:
             return peer.Wait({{"cmd", "stat"}, {"ev", "model group bytes"}}, 0);
         }));
     }
-    void Hand(Json change, const char* hand = "right")
+    virtual void Hand(Json change, const char* hand = "right")
     {
         change.update({{"do", "hand"}, {"hand", hand}});
         stage.Do(change.dump());

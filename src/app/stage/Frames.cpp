@@ -21,6 +21,8 @@ const bool FRAMES = AddCommand("frames", [](Arguments& arguments, JsonWriter& an
     inner::SettleFrames(wait ? LONGEST_WAIT : 0);
     for (int i = 0; i < count && Frame::Running(); i++) {
         inner::Settle(); // what the last frame or a peer has begun
+        if (Frame::pace)
+            Frame::pace(); // each frame is one of the headset's, but lasts as long as was said
         Frame::Step(seconds);
     }
     answer.Key("frame");

@@ -11,7 +11,7 @@ ScriptedDevice& TheScript()
 {
     if (auto* device = dynamic_cast<ScriptedDevice*>(&TheDevice()))
         return *device;
-    throw std::runtime_error("there is no headset: the setting xr isn't scripted");
+    throw std::runtime_error("there is no scripted headset: the setting xr is another");
 }
 
 std::optional<Quaternion> Rotation(Arguments& arguments)

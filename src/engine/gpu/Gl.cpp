@@ -141,6 +141,21 @@ void Use()
         Free(kind, name);
 }
 
+bool IsUsed()
+{
+    return has_context;
+}
+
+void GiveBack()
+{
+    if (!std::exchange(has_context, false))
+        return;
+    const EGLDisplay display = eglGetCurrentDisplay();
+    const EGLContext context = eglGetCurrentContext();
+    eglMakeCurrent(display, EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT);
+    eglDestroyContext(display, context);
+}
+
 bool ReversedDepth()
 {
     Use();

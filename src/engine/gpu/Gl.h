@@ -14,6 +14,10 @@
 namespace engine::gl {
 
 void Use(); // before any call of the library: makes the context when there is none; main thread
+bool IsUsed();
+// Ends the context with which nothing has been made yet, as if it had never been there: a window
+// that opens later brings its own.
+void GiveBack();
 enum class Kind { Buffer, Texture, Renderbuffer, Framebuffer, VertexArray, Program };
 void Release(Kind kind, GLuint name); // any thread; freed at the next Use
 

@@ -1,10 +1,11 @@
 #include "engine/xr/Xr.h"
 
-#include "engine/NotBuilt.h"
+#include "engine/frame/Log.h"
 #include "engine/frame/Steps.h"
 #include "engine/platform/Numbers.h"
 #include "engine/platform/Preferences.h"
 #include "engine/scene/Template.h"
+#include "engine/xr/OpenXr.h"
 #include "engine/xr/ScriptedDevice.h"
 
 namespace engine {
@@ -26,16 +27,29 @@ public:
     float EyeScale() const override { return 1; }
 };
 
+std::unique_ptr<Device> FindHeadset()
+{
+    try {
+        return MakeOpenXrDevice(false);
+    } catch (const NoHeadset& missing) {
+        if (missing.worth_a_word)
+            Log::Info("No headset: " + std::string(missing.what()) + ".");
+        return std::make_unique<NoDevice>();
+    }
+}
+
 std::unique_ptr<Device> MakeDevice()
 {
     auto kind = Settings::Get("xr", "none");
     if (kind == "none")
         return std::make_unique<NoDevice>();
+    if (kind == "auto")
+        return FindHeadset();
     if (kind == "openxr")
-        throw NotBuilt("the OpenXR device");
+        return MakeOpenXrDevice(true);
     if (kind != "scripted")
         throw std::runtime_error("the setting xr is \"" + kind +
-                                 "\", but only scripted or none work");
+                                 "\", not auto, openxr, scripted or none");
     auto size = Settings::Get("eye_size", "1024x1024");
     auto cross = std::min(size.find('x'), size.size());
     auto width = ParseInt(size.substr(0, cross));

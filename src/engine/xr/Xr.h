@@ -45,7 +45,8 @@ public:
     virtual TargetInfo EyeTarget() const = 0; // size of one eye's picture
     virtual float EyeScale() const = 0;       // and its factor
 };
-Device& TheDevice(); // main thread; made at first use as the setting "xr" says: scripted or none
+Device& TheDevice(); // main thread; made at first use as the setting "xr" says: auto (a headset,
+                     // else none), openxr, scripted, none
 void UseDevice(std::unique_ptr<Device> device); // in its place
 
 class XrRig : public Component { // one for the whole run
