@@ -234,7 +234,7 @@ void MaterialBaseContent::FillHandFrame(MaterialSphere& item, MaterialFrame& fra
     frame.knob->onPointerDown = [page = Ref(this), material = item.srcmat] {
         StartTask(page, ShowMenu(page, material));
     };
-    frame.plus->object->SetActive(makes_new &&
+    frame.plus->object->SetActive(makes_new && (by_hand || !selected) &&
                                   SceneLoader::Get<NetworkConn>()->IsConnectedForEdits());
     frame.plus->on_click.Add([material = item.srcmat] { DuplicateMaterial(material); });
     if (!selected)

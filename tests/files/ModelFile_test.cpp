@@ -10,6 +10,7 @@
 #include "files/ModelFiles.h"
 #include "geometry/OwnFrame.h"
 #include "geometry/TextDefinition.h"
+#include "peers/Pictures.h"
 #include "render/Materials.h"
 #include "standalone/IUpperSides.h"
 #include "standalone/StandaloneHandler.h"
@@ -218,11 +219,11 @@ TEST_F(ModelFileTest, ASquareAndATextAreStoredAsADesktopSendsThem)
     Open(Write("square.quorvane", writer.Finish()));
     ASSERT_EQ(Save(folder / "saved.quorvane"), "");
     const auto frames = peers::ReadFrames((folder / "saved.quorvane").string());
+    EXPECT_EQ(frames.at(0).record["transform"], (peers::Json{0, 0, 0, K, K, 0}));
     const auto numbers = Payload(frames.at(3));
     ASSERT_EQ(numbers.size(), 44u + 11);
-    EXPECT_EQ(numbers[0], 12293);
-    EXPECT_EQ(std::vector(numbers.begin() + 5, numbers.begin() + 12),
-              (std::vector<double>{-1, -1, 2, 3, 4, 5, 0}));
+    EXPECT_EQ(std::vector(numbers.begin(), numbers.begin() + 12),
+              (std::vector<double>{12293, 1, 0, 0, 1, -1, -1, 2, 3, 4, 5, 0}));
     EXPECT_EQ(numbers[12], 8193);
     EXPECT_EQ(std::vector(numbers.end() - 11, numbers.end()),
               (std::vector<double>{11366, 6, 0, 0, 0, 0, 0, K, 2, 72, 105}));
@@ -306,4 +307,106 @@ TEST_F(ModelFileTest, AFileThatBreaksOffSaysSoAndHoldsNothingUp)
         EXPECT_FALSE(Hub().IsStandaloneEditing());
     }
     Open(Write("box.quorvane", peers::MakeBox()));
+}
+
+TEST_F(ModelFileTest, StrokesAndPlacesWhereNobodyWalksComeBack)
+{
+    peers::ModelWriter writer;
+    auto& top = writer.AddDefinition("").content;
+    const int thorns = writer.AddMaterial("Thorns", 0x00ff00);
+    writer.SetExtra(thorns, {1, 0});
+    top.AddPolygon({peers::Loop{{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}}}, {thorns, {}});
+    Open(Write("first.quorvane", writer.Finish()));
+    QNoteLine stroke{.key = 7, .color = 255, .scale = 0.5f};
+    stroke.pts = {{0, 0, 0}, {1, 2, 3}};
+    Root().geometry->cgeometry->LoadedNotes({stroke});
+    ASSERT_EQ(Save(folder / "saved.quorvane"), "");
+
+    constexpr float K = 39.3700787f;
+    const auto saved = peers::ReadFrames((folder / "saved.quorvane").string());
+    const auto& [notes, raw] = saved.at(1);
+    EXPECT_EQ(notes.at("notes").at(0).at("key"), 7);
+    EXPECT_EQ(notes.at("notes").at(0).at("n"), 6);
+    std::vector<float> points(raw.size() / 4);
+    std::memcpy(points.data(), raw.data(), raw.size());
+    EXPECT_THAT(points, testing::Pointwise(testing::FloatNear(1e-4f),
+                                           std::vector<float>{0, 0, 0, K, 3 * K, 2 * K}));
+    EXPECT_EQ(saved.at(3).record.at("material_def").at("extra"), (peers::Json{1, 0}));
+    Open(folder / "saved.quorvane");
+    EXPECT_TRUE(Root().materials->GetSourceMaterialByName("Thorns")->NoWalk());
+}
+
+TEST_F(ModelFileTest, AnOpenedGroupIsStoredAsIfItWereClosed)
+{
+    peers::ModelWriter writer;
+    auto& top = writer.AddDefinition("").content;
+    const int tiles = writer.AddMaterial("Tiles", 0xffffff, 1,
+                                         {.width = 0.5,
+                                          .height = 0.25,
+                                          .pixel_width = 1,
+                                          .pixel_height = 1,
+                                          .bytes = peers::Png(1, 1, [](int, int) {
+                                              return peers::Pixel{9, 9, 9};
+                                          })});
+    auto& inner = writer.AddDefinition("inner");
+    inner.content.AddPolygon({peers::Loop{{0, 0, 0}, {2, 0, 0}, {2, 1, 0}, {1, 1, 0}, {1, 2, 0}}},
+                             {tiles, peers::Mapping{0, 0, 1, 0.05, 0, 1, 0, 0.1, 1, 0, 0, 1}});
+    inner.content.AddEdge({0, 0, 1}, {1, 0, 1});
+    inner.content.AddText({0, 0, 0}, {0, 0, 1}, U"Hi", peers::Entities::Leader::Dot);
+    auto& inmost = writer.AddDefinition("inmost");
+    inmost.content.AddPolygon({peers::Loop{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}});
+    inner.content.AddGroup(inmost.id, peers::Placement::At({3, 0, 0}, 10));
+    peers::Placement mirrored = peers::Placement::At({1, 2, 0.5}, 30);
+    for (size_t i = 0; i < 3; ++i)
+        mirrored.m[i] = -mirrored.m[i];
+    top.AddGroup(inner.id, mirrored);
+    Open(Write("first.quorvane", writer.Finish()));
+
+    Geometry& geometry = *Root().geometry;
+    geometry.bkgnd_thread->RNativeOpenGroup(geometry.topggeom->children.at(0));
+    ASSERT_TRUE(FramesUntil([&] { return geometry.current_ggeom() != geometry.topggeom; }));
+    ASSERT_EQ(Save(folder / "open.quorvane"), "");
+    geometry.bkgnd_thread->RNativeCloseGroup(1);
+    ASSERT_TRUE(FramesUntil([&] { return geometry.current_ggeom() == geometry.topggeom; }));
+    ASSERT_EQ(Save(folder / "closed.quorvane"), "");
+    auto saved = [&](const char* name) {
+        auto frames = peers::ReadFrames((folder / name).string());
+        for (auto& frame : frames)
+            frame.record.erase("transform"); // bounds are estimates
+        return frames;
+    };
+    const auto open = saved("open.quorvane"), closed = saved("closed.quorvane");
+    ASSERT_EQ(open.size(), closed.size());
+    for (size_t i = 0; i < open.size(); ++i) {
+        EXPECT_EQ(open[i].record, closed[i].record);
+        EXPECT_TRUE(open[i].raw == closed[i].raw) << open[i].record;
+    }
+}
+
+TEST_F(ModelFileTest, APictureThatIsTooLargeToBeShownWholeKeepsItsBytes)
+{
+    constexpr int WIDTH = 6000, HEIGHT = 4000;
+    engine::Image image{WIDTH, HEIGHT};
+    image.pixels.resize(size_t(WIDTH) * HEIGHT * 4);
+    for (size_t i = 0; i < image.pixels.size(); ++i)
+        image.pixels[i] = uint8_t(i >> 9);
+    const auto picture = engine::EncodeJpeg(image, 60);
+    peers::ModelWriter writer;
+    auto& top = writer.AddDefinition("").content;
+    const int photo = writer.AddMaterial(
+        "Photo", 0xffffff, 1,
+        {.pixel_width = WIDTH, .pixel_height = HEIGHT, .bytes = {picture.begin(), picture.end()}});
+    top.AddPolygon({peers::Loop{{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}}},
+                   {photo, peers::MappingAlong({1, 0, 0}, {0, 1, 0}, 1)});
+    Path path = Write("0.quorvane", writer.Finish());
+    for (const char* next : {"1.quorvane", "2.quorvane", "3.quorvane"}) {
+        Open(path);
+        ASSERT_EQ(Save(folder / next), "");
+        path = folder / next;
+    }
+    size_t found = 0;
+    for (const auto& frame : peers::ReadFrames(path.string()))
+        if (frame.record["cmd"] == "texture" && frame.record["name"] == "Photo")
+            found += std::ranges::equal(frame.raw, picture);
+    EXPECT_EQ(found, 1u);
 }

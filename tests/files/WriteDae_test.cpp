@@ -33,6 +33,22 @@ std::string Ask(const std::string& program, const engine::Path& file, int& statu
     return text;
 }
 
+int Count(const std::string& text, const std::string& words)
+{
+    int count = 0;
+    for (size_t at = 0; (at = text.find(words, at)) != text.npos; at += words.size())
+        ++count;
+    return count;
+}
+std::vector<double> Numbers(const std::string& document, int list) // counted from the beginning
+{
+    size_t at = document.find("<float_array");
+    while (list-- > 0)
+        at = document.find("<float_array", at + 1);
+    std::istringstream in(document.substr(document.find('>', at) + 1));
+    return {std::istream_iterator<double>(in), {}};
+}
+
 } // namespace
 
 TEST_F(WriteDaeTest, OthersCanReadIt)
@@ -57,6 +73,33 @@ TEST_F(WriteDaeTest, ABoxHasItsSidesAndItsLooseEdge)
     EXPECT_THAT(document, testing::HasSubstr("<geometry id=\"Faces0\">"));
     EXPECT_THAT(document, testing::HasSubstr("<lines count=\"1\" material=\"MaterialEdge\">"));
     EXPECT_TRUE(document.ends_with("</COLLADA>"));
+}
+
+TEST_F(WriteDaeTest, AComponentIsWrittenOnceWhereverItStands)
+{
+    const std::string document = Export(peers::MakeSamples()); // it stands in three places
+    const size_t library = document.find("<library_nodes>"),
+                 end = document.find("</library_nodes>");
+    EXPECT_EQ(Count(document.substr(library, end - library), "<node"), 1);
+    EXPECT_EQ(Count(document, "<instance_node"), 3);
+}
+
+TEST_F(WriteDaeTest, CornersHaveTheirPlaceInTheTexture)
+{
+    // Its wall towards the viewer has tiles of 0.5 × 0.25 m, which begin at the origin.
+    const std::string document = Export(peers::MakeSamples());
+    const auto points = Numbers(document, 0), normals = Numbers(document, 1),
+               places = Numbers(document, 2);
+    ASSERT_EQ(points.size() / 3, places.size() / 2);
+    int corners = 0;
+    for (size_t i = 0; i < points.size() / 3; ++i) {
+        if (normals[3 * i + 1] != -1 || points[3 * i + 1] != 0)
+            continue;
+        ++corners;
+        EXPECT_NEAR(places[2 * i], points[3 * i] / 0.5, 1e-4);
+        EXPECT_NEAR(places[2 * i + 1], points[3 * i + 2] / 0.25, 1e-4);
+    }
+    EXPECT_EQ(corners, 4);
 }
 
 TEST_F(WriteDaeTest, AFileThatBreaksOffLeavesTheLastExport)
