@@ -70,8 +70,12 @@ public:
     }
     int Stop()
     {
-        int status = 0;
         kill(process, SIGTERM);
+        return WaitForEnd();
+    }
+    int WaitForEnd()
+    {
+        int status = 0;
         waitpid(std::exchange(process, -1), &status, 0);
         return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
     }
@@ -141,7 +145,8 @@ TEST(Start, WithoutAHeadsetTheWindowOpens)
 
 TEST(Start, TheDemoRunsInTheHeadsetUntilItIsStopped)
 {
-    TestHeadset headset(TestHeadset::Json{{"real_time", true}});
+    TestHeadset headset(TestHeadset::Json{{"real_time", true},
+                                          {"head", {{"at", {0, 1.6, 1.6}}, {"turn", {0, -35}}}}});
     Quorvane program(headset.folder.path, {"--demo"});
     ASSERT_TRUE(Within([&] { return program.Said().find("Model loaded") != std::string::npos; }));
     auto run_on = [&](size_t frames) {
@@ -153,6 +158,22 @@ TEST(Start, TheDemoRunsInTheHeadsetUntilItIsStopped)
     ASSERT_TRUE(run_on(2));
     EXPECT_EQ(program.Stop(), 0);
     EXPECT_THAT(program.Said(), HasSubstr("The picture is in the headset: Test headset"));
-    for (const char* eye : {"left", "right"})
-        KeepPicture(headset.Saved("town", eye), std::string("town-") + eye);
+    for (const char* eye : {"left", "right"}) {
+        const Image picture = headset.Saved("town", eye);
+        KeepPicture(picture, std::string("town-") + eye);
+        size_t green = 0; // the town's meadows; the hall has none
+        for (size_t i = 0; i < picture.pixels.size(); i += 4)
+            green += picture.pixels[i + 1] > picture.pixels[i] + 20 &&
+                     picture.pixels[i + 1] > picture.pixels[i + 2] + 20;
+        EXPECT_GT(green, picture.pixels.size() / 4 / 50) << eye;
+    }
+}
+
+TEST(Start, TheHeadsetsOwnMenuEndsTheProgram)
+{
+    TestHeadset headset(TestHeadset::Json{{"real_time", true}});
+    Quorvane program(headset.folder.path);
+    ASSERT_TRUE(Within([&] { return program.Listens(); }));
+    headset.Say({{"state", "exiting"}});
+    EXPECT_EQ(program.WaitForEnd(), 0);
 }
