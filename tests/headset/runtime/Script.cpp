@@ -83,8 +83,11 @@ void Script::Apply(const json& line)
 
 void Script::Read(int frame)
 {
-    if (!file.is_open())
-        file.open(FileName());
+    if (name != FileName()) { // the next test in one process has a headset of its own
+        *this = Script();
+        name = FileName();
+        file.open(name);
+    }
     file.clear(); // it may have grown since its end was reached
     for (char letter; file.get(letter);) {
         if (letter != '\n') {

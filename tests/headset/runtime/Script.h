@@ -63,6 +63,7 @@ struct Script {
 
 private:
     void Apply(const nlohmann::json& line);
+    std::string name;
     std::ifstream file;
     std::string part; // of a line that isn't complete yet
     std::vector<nlohmann::json> later;
