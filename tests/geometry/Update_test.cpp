@@ -436,7 +436,7 @@ TEST_F(UpdateTest, BoundsAskedForDuringAnUpdateAreNotKept)
     EXPECT_EQ(BoundsOf(0).extents.x, 0.5f);
     EXPECT_EQ(BoundsOf(3).extents.x, 0.5f);
     for (int id : {0, 3})
-        Definition(id)->KeepInfoStatistics({0, 1, false});
+        Definition(id)->KeepInfoStatistics({0, 1});
     Send(3, EntityStream().Square(2));
     thread->RFlush(false);
     Settle();
