@@ -5,7 +5,9 @@
 #include <gmock/gmock.h>
 #include <sys/resource.h>
 
+#include "files/FileOpenDialog.h"
 #include "files/FileSaver.h"
+#include "files/IShownStrokes.h"
 #include "files/ModelFileReader.h"
 #include "files/ModelFiles.h"
 #include "geometry/OwnFrame.h"
@@ -15,6 +17,7 @@
 #include "standalone/IUpperSides.h"
 #include "standalone/StandaloneHandler.h"
 #include "tools/snapping/SnapTest.h"
+#include "vrui/PopupDialogsContainer.h"
 
 using engine::Path;
 
@@ -307,6 +310,62 @@ TEST_F(ModelFileTest, AFileThatBreaksOffSaysSoAndHoldsNothingUp)
         EXPECT_FALSE(Hub().IsStandaloneEditing());
     }
     Open(Write("box.quorvane", peers::MakeBox()));
+}
+
+TEST_F(ModelFileTest, ALengthBeyondTheEndIsRefused)
+{
+    const Path path = Write("box.quorvane", peers::MakeBox());
+    const auto whole = engine::ReadFile(path);
+    std::string text(whole.begin(), whole.end());
+    const std::string length = "\"rawlength\":";
+    text.insert(text.find(length) + length.size(), "1000");
+    engine::SaveFile(path, std::vector<uint8_t>(text.begin(), text.end()));
+    std::make_shared<StandaloneHandler>()->LoadStandaloneModel(path.string());
+    ASSERT_TRUE(FramesUntil([&] { return !boxes.shown.empty(); }));
+    EXPECT_THAT(boxes.shown[0], testing::EndsWith("truncated file"));
+}
+
+TEST_F(ModelFileTest, ACopyOfADesktopsModelHasTheShownStrokes)
+{
+    struct Shown : IShownStrokes {
+        std::vector<QNoteLine> Strokes() override
+        {
+            return {{.key = 5, .n = 6, .pts = {{0, 0, 0}, {1, 1, 1}}}};
+        }
+    } shown;
+    Offer<IShownStrokes>(&shown);
+    Load(peers::MakeBox());
+    ASSERT_EQ(Save(folder / "copy.quorvane"), "");
+    TakeBack<IShownStrokes>(&shown);
+    const auto saved = peers::ReadFrames((folder / "copy.quorvane").string());
+    EXPECT_EQ(saved.at(1).record.at("notes").at(0).at("key"), 5);
+}
+
+TEST_F(ModelFileTest, AMappingSurvivesAPictureThatCannotBeRead)
+{
+    peers::ModelWriter writer;
+    auto& top = writer.AddDefinition("").content;
+    const int tiles = writer.AddMaterial(
+        "Tiles", 0xffffff, 1,
+        {.width = 0.5, .height = 0.25, .pixel_width = 8, .pixel_height = 8, .bytes = {1, 2, 3}});
+    top.AddPolygon({peers::Loop{{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}}},
+                   {tiles, peers::Mapping{0, 0, 1, 0.05, 0, 1, 0, 0.1, 1, 0, 0, 1}});
+    Open(Write("first.quorvane", writer.Finish()));
+    const std::string arrived = Content();
+    ASSERT_EQ(Save(folder / "saved.quorvane"), "");
+    Open(folder / "saved.quorvane");
+    EXPECT_EQ(Content(), arrived);
+}
+
+TEST_F(ModelFileTest, TheDesktopsFilesAreOutOfReachOfALocalModel)
+{
+    Open(Write("box.quorvane", peers::MakeBox()));
+    FileOpenDialog::OpenFileOpenDialog(&Hand(), "Picture", {}, {}, {});
+    SettledFrames(3);
+    const auto browser = PopupDialogsContainer::GetDialog<FileOpenDialog>();
+    EXPECT_TRUE(browser->notConnectedToSketchup->Active());
+    EXPECT_FALSE(browser->waitIcon->Active());
+    EXPECT_THAT(boxes.shown, testing::IsEmpty());
 }
 
 TEST_F(ModelFileTest, StrokesAndPlacesWhereNobodyWalksComeBack)

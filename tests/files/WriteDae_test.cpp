@@ -112,3 +112,57 @@ TEST_F(WriteDaeTest, AFileThatBreaksOffLeavesTheLastExport)
     EXPECT_EQ(std::string(after.begin(), after.end()), before);
     EXPECT_FALSE(std::filesystem::exists(folder / "out.dae.new"));
 }
+
+TEST_F(WriteDaeTest, DamagedFilesAreRefusedWithASentence)
+{
+    peers::ModelWriter writer;
+    auto& top = writer.AddDefinition("").content;
+    auto& inner = writer.AddDefinition("inner");
+    inner.content.AddPolygon({peers::Loop{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}});
+    top.AddGroup(inner.id, peers::Placement::At({1, 0, 0}));
+    const peers::Model whole = writer.Finish();
+    const std::string before = Export(whole);
+    auto content = [](peers::Model& model, int id) -> peers::Bytes& {
+        return std::ranges::find_if(model.frames,
+                                    [&](const peers::Frame& frame) {
+                                        return frame.record["cmd"] == "setentities" &&
+                                               frame.record["id"] == id;
+                                    })
+            ->raw;
+    };
+    auto expect_refusal = [&](const peers::Model& model, const char* words) {
+        try {
+            Export(model);
+            ADD_FAILURE() << words;
+        } catch (const engine::BadRecord& refused) {
+            EXPECT_THAT(refused.what(), testing::HasSubstr(words));
+        }
+        const auto after = engine::ReadFile(folder / "out.dae");
+        EXPECT_EQ(std::string(after.begin(), after.end()), before);
+    };
+    peers::Model endless = whole;
+    content(endless, inner.id) = content(endless, 0);
+    expect_refusal(endless, "lies inside itself");
+
+    peers::Model gap = whole;
+    const double missing = 77;
+    constexpr size_t FIRST_EDGE = 3 * 8 + 7; // behind the edges themselves, in the face
+    std::memcpy(content(gap, inner.id).data() + FIRST_EDGE * sizeof missing, &missing,
+                sizeof missing);
+    expect_refusal(gap, "77");
+
+    peers::Model stray = whole;
+    const peers::Json picture{{"cmd", "texture"}, {"name", "nobody's"}};
+    stray.frames.insert(stray.frames.end() - 1, peers::Frame{picture, {1}});
+    expect_refusal(stray, "nobody's");
+}
+
+TEST_F(WriteDaeTest, PicturesAreFoundWhateverTheExportIsCalled)
+{
+    peers::WriteFrames((folder / "in.quorvane").string(), peers::MakeSamples().frames);
+    const engine::Path out = folder / "50% of #3?.dae";
+    WriteDae(out).Convert(folder / "in.quorvane");
+    const auto bytes = engine::ReadFile(out);
+    EXPECT_THAT(std::string(bytes.begin(), bytes.end()), testing::HasSubstr("50%25 of %233%3F/"));
+    EXPECT_FALSE(engine::ListFiles(folder / "50% of #3?").empty());
+}
