@@ -33,9 +33,24 @@ bool LocalTool::CtrlIsOver(const Controller& ctrl, const PopupDialogCanvas& pdc)
     });
 }
 
+// Colliders reach beyond the edges of dialogs: of two that stand side by side, the hand is at the
+// one that it is over.
+static float BesideEdge(const Transform& place, Vector3 point) // metres
+{
+    const auto* rectangle = dynamic_cast<const RectTransform*>(&place);
+    if (!rectangle)
+        return 0;
+    const Rect area = rectangle->Area();
+    const Vector3 at = place.PointToLocal(point);
+    const Vector3 inside{std::clamp(at.x, area.x, area.x + area.width),
+                         std::clamp(at.y, area.y, area.y + area.height), at.z};
+    return glm::length(place.VectorToWorld(at - inside));
+}
+
 float LocalTool::GetLocalToolPriority(Vector3 ctrl_pos) const
 {
-    return localToolPriority + glm::dot(ctrl_pos - transform->Position(), transform->Forward());
+    return localToolPriority + glm::dot(ctrl_pos - transform->Position(), transform->Forward()) -
+           BesideEdge(*transform, ctrl_pos);
 }
 
 Ref<LocalTool> LocalTool::FromController(Controller& ctrl)

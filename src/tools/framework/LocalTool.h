@@ -23,7 +23,7 @@ public:
     // One of the colliders at the hand lies below that canvas.
     static bool CtrlIsOver(const Controller& ctrl, const PopupDialogCanvas& pdc);
     static engine::Ref<LocalTool> FromController(Controller& ctrl); // or none
-    // Grows in front of the object, so the nearer of two dialogs wins.
+    // Grows in front of the object, so the nearer of two dialogs wins; falls beside its edges.
     float GetLocalToolPriority(engine::Vector3 ctrl_pos) const;
 
 private:
