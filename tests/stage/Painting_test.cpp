@@ -392,6 +392,23 @@ TEST_F(MaterialEditor, LeavesTheColourWhenTheDesktopGoes)
     EXPECT_EQ(Name(), "Red");
 }
 
+TEST_F(MaterialEditor, TakesATextureFromTheDesktopsFiles)
+{
+    Press(Labelled(EDITOR, "Texture...").value()); // where the panel's edge is near, too
+    ASSERT_TRUE(peer.Wait({{"cmd", "list_files"}}));
+    peer.Send({{{"cmd", "list_files"},
+                {"history", {"c", "C:/pics", "pics"}},
+                {"names", {"", "C:/pics/b.png", "b.png"}}},
+               {}});
+    peer.Flush();
+    Frames(20);
+    Press(Labelled("FileOpenDialog", "b.png").value());
+    const auto edit = peer.Wait({{"cmd", "edit_set_material_texture"}});
+    ASSERT_TRUE(edit);
+    EXPECT_EQ(edit->record["name"], "Red");
+    EXPECT_EQ(edit->record["texture_file_name"], "C:/pics/b.png");
+}
+
 TEST_F(MaterialEditor, RenamesWhateverComesMeanwhile)
 {
     Press(Find(EDITOR, "Name"));
