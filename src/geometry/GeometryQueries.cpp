@@ -3,6 +3,7 @@
 #include "geometry/AbstractGeometry.h"
 #include "geometry/Geometry.h"
 #include "geometry/Tolerance.h"
+#include "geometry/WithSubgroups.h"
 
 using engine::Vector3;
 
@@ -74,57 +75,36 @@ bool Geometry::ReadAccess::TryComputeThisLevelBounds(ComponentDefinition& cdef,
     return true;
 }
 
-// Groups may lie very deep inside each other, so the way down is a list. A definition that is
-// placed inside itself counts as empty there; what depends on that isn't kept, since elsewhere it
-// is whole.
+namespace {
+struct Boxes {
+    using Total = engine::Bounds;
+    const Geometry::ReadAccess& access;
+
+    static std::optional<Total> Known(const ComponentDefinition& cdef)
+    {
+        return cdef.GlobalBounds();
+    }
+    std::optional<BoundsBuilder> Own(ComponentDefinition& cdef) const
+    {
+        BoundsBuilder builder;
+        if (!access.TryComputeThisLevelBounds(cdef, builder))
+            return std::nullopt;
+        return builder;
+    }
+    static void Add(BoundsBuilder& sum, const Total& inner, const GroupDefinition& placed)
+    {
+        sum.Add(NotAlignedBounds(inner, placed.original_matrix));
+    }
+    static Total Finish(const BoundsBuilder& sum) { return sum.GetBounds(); }
+    static void Keep(ComponentDefinition& cdef, const Total& total)
+    {
+        cdef.KeepGlobalBounds(total);
+    }
+};
+} // namespace
 engine::Bounds Geometry::ReadAccess::ComputeBounds(ComponentDefinition& cdef) const
 {
-    struct Level {
-        ComponentDefinition* cdef;
-        const Matrix4x4d* placement;
-        ComponentDefinition::Subgroups::const_iterator next;
-        BoundsBuilder builder;
-        std::size_t cut_at; // the outermost level that was met again further down
-    };
-    std::vector<Level> levels;
-    std::unordered_map<const ComponentDefinition*, std::size_t> depth_of;
-
-    // The box, if there is nothing to go through for it.
-    auto enter = [&](ComponentDefinition& inner,
-                     const Matrix4x4d* placement) -> std::optional<engine::Bounds> {
-        if (auto known = inner.GlobalBounds())
-            return known;
-        BoundsBuilder builder;
-        if (!TryComputeThisLevelBounds(inner, builder))
-            return engine::Bounds();
-        depth_of[&inner] = levels.size();
-        levels.push_back({&inner, placement, inner.subgroups().begin(), builder, levels.size()});
-        return std::nullopt;
-    };
-
-    if (auto simple = enter(cdef, nullptr))
-        return *simple;
-    while (true) {
-        Level& level = levels.back();
-        if (level.next != level.cdef->subgroups().end()) {
-            const GroupDefinition& gdef = *(level.next++)->second;
-            if (auto above = depth_of.find(gdef.cdef.get()); above != depth_of.end())
-                level.cut_at = std::min(level.cut_at, above->second);
-            else if (auto simple = enter(*gdef.cdef, &gdef.original_matrix))
-                level.builder.Add(NotAlignedBounds(*simple, gdef.original_matrix));
-            continue;
-        }
-        const Level done = level;
-        const engine::Bounds bounds = done.builder.GetBounds();
-        levels.pop_back();
-        depth_of.erase(done.cdef);
-        if (done.cut_at >= levels.size())
-            done.cdef->KeepGlobalBounds(bounds);
-        if (levels.empty())
-            return bounds;
-        levels.back().cut_at = std::min(levels.back().cut_at, done.cut_at);
-        levels.back().builder.Add(NotAlignedBounds(bounds, *done.placement));
-    }
+    return WithSubgroups(cdef, Boxes{*this});
 }
 
 engine::Bounds
