@@ -1,14 +1,15 @@
 #pragma once
-// The program with the model "house", and the settings open at one page.
+// The program with a model, mostly "house", and the settings open at one page.
 
 #include "peers/Pictures.h"
 #include "stage/HandTest.h"
 
 class PageTest : public HandTest {
 protected:
-    explicit PageTest(const std::string& tab, const std::vector<Json>& records = {})
+    explicit PageTest(const std::string& tab, const std::vector<Json>& records = {},
+                      const peers::Model& model = peers::MakeHouse())
     {
-        Load(peers::MakeHouse());
+        Load(model);
         for (const Json& record : records)
             peer.Send({record, {}});
         peer.Flush();
