@@ -80,6 +80,30 @@ TEST_F(OpenXr, SaysWhenThePersonLeavesAndReturns)
     Frame::on_pause.Remove(pause);
 }
 
+TEST_F(OpenXr, ACallThatFailsIsSaidOnceAndTheNextFrameRuns)
+{
+    auto camera = SceneObject::Create("Head")->Add<Camera>();
+    camera->object->tag = "MainCamera";
+    Say({{"left", {{"tracked", true}}}});
+    int errors = 0;
+    const auto listening =
+        Log::Listen([&](const LogLine& line) { errors += line.level == LogLevel::Error; });
+    for (const char* call : {"WaitFrame", "BeginFrame", "LocateSpace", "LocateViews", "SyncActions",
+                             "AcquireImage", "WaitImage", "ReleaseImage", "EndFrame"}) {
+        SCOPED_TRACE(call);
+        errors = 0;
+        Say({{"fail", call}});
+        Frames(3);
+        EXPECT_EQ(errors, 1);
+        Say({{"fail", ""}});
+        Frames(2);
+        EXPECT_EQ(Reported("frame").back()["layers"], 1);
+        EXPECT_TRUE(TheDevice().Hand(0).tracked);
+    }
+    Log::Unlisten(listening);
+    DestroyNow(camera->object);
+}
+
 TEST_F(OpenXr, ATremblingFingerDoesNotClick)
 {
     Say({{"left", {{"tracked", true}}}});

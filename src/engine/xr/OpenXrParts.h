@@ -102,7 +102,9 @@ private:
     struct Picture {
         XrSwapchain swapchain = XR_NULL_HANDLE;
         std::vector<uint32_t> textures;
-        bool taken = false; // in this frame
+        std::optional<uint32_t> acquired; // and not yet released: the texture's number
+        bool ready = false;               // to be drawn to
+        bool taken = false;               // in this frame
     };
     void MakeSpaces();
     void MakePicture(Picture& picture);
@@ -115,7 +117,7 @@ private:
     std::array<Picture, 2> pictures;
     uint32_t framebuffer = 0;
 
-    bool running = false, begun = false, wanted = false, located = false;
+    bool running = false, waited = false, begun = false, wanted = false, located = false;
     XrTime time = 0;
     HeadState head;
     std::array<XrView, 2> views{};

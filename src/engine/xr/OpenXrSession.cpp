@@ -122,7 +122,7 @@ void Session::Begin()
 
 void Session::End()
 {
-    running = false;
+    running = waited = false;
     runtime.Ok(xrEndSession(session), "xrEndSession");
 }
 
@@ -130,17 +130,19 @@ void Session::End()
 
 std::optional<XrTime> Session::BeginFrame()
 {
-    XrFrameState state{XR_TYPE_FRAME_STATE};
-    wanted = located = false;
+    located = false;
     for (Picture& picture : pictures)
         picture.taken = false;
-    if (!runtime.Ok(xrWaitFrame(session, nullptr, &state), "xrWaitFrame"))
-        return std::nullopt;
-    begun = runtime.Ok(xrBeginFrame(session, nullptr), "xrBeginFrame");
+    if (!waited) { // a second wait before the frame begins would never end
+        XrFrameState state{XR_TYPE_FRAME_STATE};
+        waited = runtime.Ok(xrWaitFrame(session, nullptr, &state), "xrWaitFrame");
+        wanted = waited && state.shouldRender;
+        time = waited ? state.predictedDisplayTime : time;
+    }
+    begun = waited && runtime.Ok(xrBeginFrame(session, nullptr), "xrBeginFrame");
     if (!begun)
         return std::nullopt;
-    wanted = state.shouldRender;
-    time = state.predictedDisplayTime;
+    waited = false;
     return time;
 }
 
@@ -188,20 +190,27 @@ void Session::Latch()
 // The picture's samples are resolved on the way into the headset's own image.
 void Session::Take(int i)
 {
+    if (!begun)
+        return;
     Picture& picture = pictures[i];
     uint32_t index = 0;
-    if (!begun || !runtime.Ok(xrAcquireSwapchainImage(picture.swapchain, nullptr, &index),
-                              "xrAcquireSwapchainImage"))
+    if (!picture.acquired && runtime.Ok(xrAcquireSwapchainImage(picture.swapchain, nullptr, &index),
+                                        "xrAcquireSwapchainImage"))
+        picture.acquired = index;
+    if (!picture.acquired)
         return;
     XrSwapchainImageWaitInfo wait{XR_TYPE_SWAPCHAIN_IMAGE_WAIT_INFO};
     wait.timeout = XR_INFINITE_DURATION;
-    if (!runtime.Ok(xrWaitSwapchainImage(picture.swapchain, &wait), "xrWaitSwapchainImage"))
+    if (!picture.ready)
+        picture.ready =
+            runtime.Ok(xrWaitSwapchainImage(picture.swapchain, &wait), "xrWaitSwapchainImage");
+    if (!picture.ready)
         return;
     GLint before = 0;
     glGetIntegerv(GL_DRAW_FRAMEBUFFER_BINDING, &before);
     glBindFramebuffer(GL_DRAW_FRAMEBUFFER, framebuffer);
     glFramebufferTexture2D(GL_DRAW_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D,
-                           picture.textures.at(index), 0);
+                           picture.textures.at(*picture.acquired), 0);
     glDisable(GL_SCISSOR_TEST);
     glBlitFramebuffer(0, 0, runtime.width, runtime.height, 0, 0, runtime.width, runtime.height,
                       GL_COLOR_BUFFER_BIT, GL_NEAREST);
@@ -209,6 +218,10 @@ void Session::Take(int i)
     gl::CheckDraw("handing on the picture", "for the headset");
     picture.taken =
         runtime.Ok(xrReleaseSwapchainImage(picture.swapchain, nullptr), "xrReleaseSwapchainImage");
+    if (picture.taken) {
+        picture.acquired.reset();
+        picture.ready = false;
+    }
 }
 
 void Session::EndFrame(XrEnvironmentBlendMode blend)

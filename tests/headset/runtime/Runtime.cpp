@@ -191,8 +191,13 @@ void GoOn() // towards what the script wants
     }
 }
 
-XrResult Alive()
+XrResult Alive(const std::string& call)
 {
+    if (The().script.fail == call) {
+        if (call == "EndFrame")
+            The().session->begun = false;
+        return XR_ERROR_RUNTIME_FAILURE;
+    }
     const std::string& lost = The().script.lost;
     if (lost == "instance")
         return XR_ERROR_INSTANCE_LOST;
@@ -201,7 +206,7 @@ XrResult Alive()
     return XR_SUCCESS;
 }
 #define MUST_LIVE                                                                                  \
-    if (const XrResult alive = Alive(); alive != XR_SUCCESS)                                       \
+    if (const XrResult alive = Alive(__func__); alive != XR_SUCCESS)                               \
     return alive
 
 template <class Item, class Value>
@@ -722,7 +727,7 @@ XrResult XRAPI_CALL EndFrame(XrSession, const XrFrameEndInfo* info)
     if (!offered)
         return Fault(XR_ERROR_ENVIRONMENT_BLEND_MODE_UNSUPPORTED, "a way to blend not offered");
     for (const auto& [handle, chain] : r.swapchains)
-        if (chain.acquired >= 0)
+        if (chain.acquired >= 0 && r.script.fail.empty())
             Fault(XR_SUCCESS, "an image wasn't released when the frame ended");
     bool shows_room = false;
     for (uint32_t i = 0; i < info->layerCount; i++) {

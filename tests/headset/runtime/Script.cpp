@@ -68,6 +68,7 @@ void Script::Apply(const json& line)
     if (line.contains("recenter"))
         Change(recenterings.emplace_back(), line["recenter"]);
     Take(lost, line, "lose");
+    Take(fail, line, "fail");
     Take(present, line, "present");
     Take(render, line, "render");
     Take(stage, line, "stage");

@@ -9,6 +9,7 @@
 //     {"inputs": {"left/trigger/value": 1, "right/thumbstick/x": -0.5}}
 //     {"state": "visible"}           idle, synchronized, visible, focused or exiting: goes there
 //     {"lose": "session"}            or "instance": every call fails until the program begins anew
+//     {"fail": "EndFrame"}           that call fails, as it is named in Runtime.cpp; "": none
 //     {"present": false}             whether a new instance finds a headset
 //     {"render": false}              whether the program should draw
 //     {"recenter": {"at": [1, 0, 0], "turn": [90, 0]}}    where the room's middle is from now on
@@ -53,7 +54,8 @@ struct Script {
     Level level = Level::Focused;
     bool exiting = false, present = true, render = true, stage = true, session = true;
     bool real_time = false;
-    std::string lost, system = "Test headset", profile = "oculus/touch_controller", save, without;
+    std::string lost, fail, system = "Test headset", profile = "oculus/touch_controller", save,
+                            without;
     std::set<std::string> modes{"opaque", "alpha"};
     std::vector<double> bounds{2, 3};
     std::vector<Pose> recenterings; // not yet taken
