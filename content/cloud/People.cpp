@@ -80,10 +80,14 @@ static const bool COLLABORATORS =
                                "Nobody else is here.\n\nPeople show on this page while you are in "
                                "a session with them, or view the same model in the cloud.",
                                TEXT_SIZE, Align::MiddleCenter, QUIET_TEXT);
-        Fill(missing->transform.As<RectTransform>(), MARGIN, 0, MARGIN, 0);
+        Fill(missing->transform.As<RectTransform>(), MARGIN, BUTTON_HEIGHT, MARGIN, 0);
         page->textMissing = missing->object;
 
         auto [everybody, figure] =
             Columns<2>(AtBottom(AddRect(place, "Buttons"), 0, BUTTON_HEIGHT));
         page->globalKnob = AddButton(everybody, "Everybody Else", "Everybody else...");
+        AddButton(figure, "My Figure", "My figure...")
+            ->on_click.Bind(page, [](SettingsCollaborators& collaborators) {
+                collaborators.ConfigureAvatar();
+            });
     });

@@ -1,9 +1,12 @@
 #include "cloud/SettingsCollaborators.h"
 
+#include "cloud/ConfigAvatar.h"
 #include "core/Offered.h"
 #include "core/SceneLoader.h"
 #include "navigation/IRally.h"
 #include "navigation/T_Teleport.h"
+#include "vrui/PopupDialogCanvas.h"
+#include "vrui/PopupDialogsContainer.h"
 
 using namespace engine;
 
@@ -235,6 +238,12 @@ Task SettingsCollaborators::RefreshSoon(Ref<SceneObject> knob)
         knob->SetActive(false);
     co_await Seconds(ANSWERED);
     PreparePanel();
+}
+
+void SettingsCollaborators::ConfigureAvatar()
+{
+    PopupDialogsContainer::OpenDialog<ConfigAvatar>(
+        {.ctrl = PopupDialogCanvas::most_recent_ctrl(), .in_front_of = InFrontOf()});
 }
 
 // ── All others ──

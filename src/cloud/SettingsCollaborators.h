@@ -46,6 +46,7 @@ public:
 
     static std::string RichTextEscape(std::string_view name); // shows as it is, markup included
 
+    void ConfigureAvatar(); // opens the dialog for how others see me
     void PreparePanel() override;
     void OnStart() override;
     void OnEnabled() override;
