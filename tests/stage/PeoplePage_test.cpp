@@ -14,10 +14,16 @@ protected:
     }
 };
 
-TEST_F(PeoplePage, ShowsNamesAsTheyAreAndMutesPeople)
+TEST_F(PeoplePage, ShowsNamesAsTheyAreAndWhatPeopleMayDo)
 {
     EXPECT_TRUE(FindText("Anna <<i></i>b>")) << "a tag within the name would hide a part of it";
     EXPECT_TRUE(FindText("you</color>"));
+    const auto editing = Find("Editing", "Anna");
+    ASSERT_TRUE(editing);
+    Press(*editing);
+    EXPECT_TRUE(FramesUntil([&] {
+        return CloudGets({{"cmd", "force_readonly"}, {"id", 2}, {"flags", 1}}).has_value();
+    }));
     const auto knob = Find("Knob", "Anna");
     ASSERT_TRUE(knob);
     Press(*knob);

@@ -107,3 +107,29 @@ TEST_F(WarehousePage, CanSearchAgainAfterAnAnswerThatNeverCameOrWasNone)
     PressWords("Load more");
     EXPECT_TRUE(FramesUntil([&] { return FindText("Chair 0").has_value(); }));
 }
+
+TEST_F(WarehousePage, ListsOnesOwnModelsThroughTheDesktop)
+{
+    constexpr char PICTURE[] = // a PNG of 3 × 2 pixels
+        "iVBORw0KGgoAAAANSUhEUgAAAAMAAAACCAIAAAASFvFNAAAAEE"
+        "lEQVR4nGP4z8AAQQxwFgBB0gX7h/C5SAAAAABJRU5ErkJggg==";
+    // The next request with that address of a thumbnail gets these fields.
+    auto answer = [&](const std::string& thumbnail, Json reply) {
+        std::optional<peers::Frame> asked;
+        ASSERT_TRUE(FramesUntil([&] {
+            return (asked = peer.Wait({{"cmd", "private_warehouse"}, {"thumb_url", thumbnail}}, 0))
+                .has_value();
+        }));
+        reply["id"] = asked->record.at("id");
+        peer.Send({{{"cmd", "private_warehouse_reply"}, {"name", reply.dump()}}, {}});
+        peer.Flush();
+    };
+    PressWords("private models");
+    answer("", {{"results", {{{"name", "Lamp"}, {"author", "me"}, {"t", "lamp.png"}}}}});
+    EXPECT_TRUE(FramesUntil([&] { return FindText("Lamp").has_value(); }));
+    answer("lamp.png", {{"data", PICTURE}});
+    EXPECT_TRUE(FramesUntil([&] {
+        const auto tree = stage.Ask(R"({"do":"tree","root":"SettingsDialog"})");
+        return tree.find(R"("texture":[3,2])") != tree.npos;
+    }));
+}
