@@ -2,6 +2,9 @@
 
 #include <gmock/gmock.h>
 
+#include "engine/TestFolder.h"
+#include "engine/audio/Wav.h"
+#include "notes/AudioClipWriter.h"
 #include "notes/AudioDlgPlayer.h"
 #include "notes/NotesTest.h"
 #include "notes/T_Text.h"
@@ -123,6 +126,30 @@ TEST_F(LabelsTest, KeepNoOldModel)
     ASSERT_TRUE(InUse());
     Load(peers::MakeSquare());
     EXPECT_TRUE(FramesUntil([&] { return old.expired(); }));
+}
+
+// Else the desktop would give the label a recording that it hasn't, or another one.
+TEST_F(LabelsTest, GetAVoiceOnlyWhenAllOfItArrived)
+{
+    TestFolder folder;
+    const std::string spoken = (folder.path / "spoken.wav").string();
+    inner::WavWriter(spoken, 16000, 1).Write(std::vector<float>(16000 * 4, 0.25f));
+    Settings::Put("microphone", spoken);
+    RunHooks(Hook::Shutdown); // so that the setting counts
+    Load(peers::MakeBox());
+    for (const auto& [frames, lost, arrived] :
+         {std::tuple(200, false, true), {0, false, false}, {200, true, false}}) {
+        auto writer = SceneObject::Create("Recording")->Add<AudioClipWriter>();
+        Frames(frames);
+        if (lost) {
+            peer.Close();
+            ASSERT_TRUE(
+                FramesUntil([&] { return !Hub().GetThreadedOperationExecuter()(nullptr); }));
+        }
+        EXPECT_EQ(writer->StopWriting(), arrived) << frames << " frames, link lost: " << lost;
+        DestroyNow(writer->object);
+    }
+    Settings::Put("microphone", "");
 }
 
 } // namespace
