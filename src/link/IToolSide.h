@@ -24,7 +24,6 @@ public:
 
     virtual void StartupActivate() = 0;  // a model is there
     virtual void StartCustomizing() = 0; // controllers get their colours back
-    virtual void CancelUse() = 0;        // of what the hands do now
     virtual void SetTextOnController(const std::string& text, float seconds) = 0;
     // Each frame in the slot of its own, also while tools are suspended.
     virtual void SetSerializeHandler(std::function<void()> send_position) = 0;

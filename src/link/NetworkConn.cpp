@@ -98,9 +98,6 @@ void NetworkConn::CloseConnections()
 {
     if (local_conn) {
         std::exchange(local_conn, nullptr)->Shutdown();
-        // An edit that began for that desktop shall not go to the next one.
-        if (auto tools = Offered<IToolSide>())
-            tools->CancelUse();
         DownloadStats::show_main = false;
     }
     if (cloud_conn)

@@ -57,7 +57,6 @@ struct UpperRooms : IUserSide, IToolSide, ISelectionSide, IStartupSteps {
 
     void StartupActivate() override {}
     void StartCustomizing() override {}
-    void CancelUse() override {}
     void SetTextOnController(const std::string& text, float) override { texts.push_back(text); }
     void SetSerializeHandler(std::function<void()>) override {}
     std::unique_ptr<IBlinkingOverlays> DuplicateToBlinkAfterAccept(ExecuteOp&,

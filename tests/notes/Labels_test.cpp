@@ -4,6 +4,7 @@
 
 #include "engine/TestFolder.h"
 #include "engine/audio/Wav.h"
+#include "engine/frame/Steps.h"
 #include "notes/AudioClipWriter.h"
 #include "notes/AudioDlgPlayer.h"
 #include "notes/NotesTest.h"
@@ -14,6 +15,19 @@ using namespace engine;
 namespace {
 
 class LabelsTest : public NotesTest<T_Text> {};
+
+// The microphone hears a file.
+class SpokenLabelsTest : public LabelsTest {
+protected:
+    SpokenLabelsTest()
+    {
+        const std::string spoken = (folder.path / "spoken.wav").string();
+        inner::WavWriter(spoken, 16000, 1).Write(std::vector<float>(16000 * 4, 0.25f));
+        Settings::Put("microphone", spoken);
+    }
+    ~SpokenLabelsTest() override { Settings::Put("microphone", ""); }
+    TestFolder folder;
+};
 
 TEST_F(LabelsTest, KeepTheirNamesWhenTheirObjectsServeAgain)
 {
@@ -95,7 +109,10 @@ TEST_P(HeldLabelsTest, AreTheOnesThatMoveOrNone)
 
     if (GetParam().erased.empty()) {
         peer.Close();
-        ASSERT_TRUE(FramesUntil([&] { return !InUse(); }));
+        ASSERT_TRUE(FramesUntil([&] { return !Hub().IsConnectedForEdits(); }));
+        Trigger(false);
+        SettledFrames(3);
+        EXPECT_FALSE(InUse());
         EXPECT_NEAR(Label("held")->textpivot().y, 0.2, 0.01) << "it went back";
         return;
     }
@@ -129,13 +146,8 @@ TEST_F(LabelsTest, KeepNoOldModel)
 }
 
 // Else the desktop would give the label a recording that it hasn't, or another one.
-TEST_F(LabelsTest, GetAVoiceOnlyWhenAllOfItArrived)
+TEST_F(SpokenLabelsTest, GetAVoiceOnlyWhenAllOfItArrived)
 {
-    TestFolder folder;
-    const std::string spoken = (folder.path / "spoken.wav").string();
-    inner::WavWriter(spoken, 16000, 1).Write(std::vector<float>(16000 * 4, 0.25f));
-    Settings::Put("microphone", spoken);
-    RunHooks(Hook::Shutdown); // so that the setting counts
     Load(peers::MakeBox());
     for (const auto& [frames, lost, arrived] :
          {std::tuple(200, false, true), {0, false, false}, {200, true, false}}) {
@@ -149,7 +161,6 @@ TEST_F(LabelsTest, GetAVoiceOnlyWhenAllOfItArrived)
         EXPECT_EQ(writer->StopWriting(), arrived) << frames << " frames, link lost: " << lost;
         DestroyNow(writer->object);
     }
-    Settings::Put("microphone", "");
 }
 
 } // namespace

@@ -68,11 +68,6 @@ public:
 
     // ── The desktop link ──
     void StartupActivate() override { Toolbox().StartupActivate(); }
-    void CancelUse() override
-    {
-        if (auto toolbox = SceneLoader::Get<ToolSelectionUI>()) // none while the scene ends
-            toolbox->ToolCancel();
-    }
     void StartCustomizing() override
     {
         if (auto colors = Offered<CustomizeController>())

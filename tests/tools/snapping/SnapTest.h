@@ -106,6 +106,7 @@ protected:
         Offer<IUserSide>(&rooms);
         Offer<IStartupSteps>(&rooms);
         Settings::Put("port", std::to_string(TcpListener::OpenEarly(0)));
+        Display::SetSize(64, 64); // nobody looks, and pixels take most of a frame's time
         Scenes::Load("Scene 1");
         Frames(4);
     }
