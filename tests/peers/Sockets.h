@@ -15,8 +15,10 @@ public:
         std::function<void(int socket, const std::string& path)> opened; // with what follows "?"
         std::function<void(int socket, const std::string& bytes, bool is_text)> received;
         std::function<void(int socket)> closed;
-        std::function<bool(const std::string& path)> refused; // a socket that wants to open there
-        std::function<void(int request, const std::string& path)> requested; // to be answered
+        // A socket that wants to open there
+        std::function<bool(const std::string& path)> refused = [](auto&) { return false; };
+        // A plain request, to be answered
+        std::function<void(int request, const std::string& path)> requested = [](int, auto&) {};
     };
     Sockets(int port, Events events); // 0: any free one
     ~Sockets();
