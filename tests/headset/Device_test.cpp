@@ -143,4 +143,5 @@ TEST_F(PlainOpenXr, NeedsNoStageAndNoSightOfTheRoom)
     EXPECT_TRUE(TheDevice().Boundary().empty());
     EXPECT_EQ(TheDevice().CurrentBlend(), Blend::Opaque);
     EXPECT_EQ(Reported("frame").back()["blend"], 1);
+    EXPECT_EQ(Reported("frame").back()["layers"], 0) << "there is no camera";
 }

@@ -116,9 +116,9 @@ private:
     mutable bool blend_refused = false;
 };
 
-// After the cameras, whatever became of them.
-constexpr double BETWEEN_ATTEMPTS = 5; // seconds
+constexpr double BETWEEN_ATTEMPTS = 5; // to find a lost headset; seconds
 
+// After the cameras, whatever became of them.
 const bool ENDS = AddHook(
     Hook::Cameras,
     [] {
