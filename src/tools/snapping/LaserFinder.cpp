@@ -41,10 +41,36 @@ std::shared_ptr<RayTracer>& TracerOf(const Controller& ctrl)
     return tracer;
 }
 
-float DistanceToBox(const BBox& box, const Ray& ray)
-{
-    return Bounds(box).Distance(ray).value_or(INFINITE);
-}
+// One ray against many boxes. What it needs of each direction is worked out once.
+class BoxDistance {
+public:
+    explicit BoxDistance(const Ray& ray)
+        : origin(ray.origin), direction(glm::normalize(ray.direction)), inverse(1.0f / direction)
+    {
+    }
+    // Infinite where the ray misses it. Flat boxes count: rounding takes no face away.
+    float operator()(const BBox& box) const
+    {
+        constexpr float ROUNDING = 1.00001f;
+        float enter = 0, leave = INFINITE;
+        for (int i = 0; i < 3; ++i) {
+            if (direction[i] == 0) { // runs between the two sides, or beside them for ever
+                if (origin[i] < box.min[i] || origin[i] > box.max[i])
+                    return INFINITE;
+                continue;
+            }
+            const float a = (box.min[i] - origin[i]) * inverse[i],
+                        b = (box.max[i] - origin[i]) * inverse[i];
+            enter = std::max(enter, std::min(a, b));
+            leave = std::min(leave, std::max(a, b));
+        }
+        // A ray without direction meets nothing.
+        return enter <= leave * ROUNDING && std::isfinite(leave) ? enter : INFINITE;
+    }
+
+private:
+    Vector3 origin, direction, inverse;
+};
 
 bool InternalRayTrace(const Controller& ctrl, bool in_any_group,
                       LaserFinder::ResultDetails& details)
@@ -199,9 +225,11 @@ std::shared_ptr<FaceGeometry> LaserFinder::Th_RayTrace(const Geometry::BVHAccess
     if (!(range > 0))
         return nullptr;
     range = std::min(range, std::numeric_limits<float>::max());
-    auto nearest = access.Locate(range, [&](BVHNodeBase& node, float) -> float {
-        if (!node.IsLeaf())
-            return DistanceToBox(node.bbox(), ray);
+    const BoxDistance to_box(ray);
+    auto nearest = access.Locate(range, [&](BVHNodeBase& node, float nearest_yet) -> float {
+        const float box_distance = to_box(node.bbox());
+        if (!node.IsLeaf() || !(box_distance * OPENED_GROUP_FIRST < nearest_yet))
+            return box_distance;
         const AbstractGeometry& geometry = AsGeometry(node);
         if (!geometry.Definition().IfFace() || geometry.IsHidden() ||
             (!in_any_group && !geometry.group_geom->is_active_rec()))
@@ -222,10 +250,11 @@ LaserFinder::SheafTraceResult LaserFinder::Th_SheafTrace(const Geometry::BVHAcce
     SheafTraceResult result;
     const Vector3 sweep(sheaf.origin1 - sheaf.origin2);
     const Ray ray{Vector3(sheaf.origin1), Vector3(sheaf.direction)};
+    const BoxDistance to_box(ray);
     access.Locate(std::numeric_limits<float>::max(), [&](BVHNodeBase& node, float) -> float {
         if (!node.IsLeaf()) {
             // Swept the other way, the box is met by one ray where the sheaf meets it.
-            return DistanceToBox(node.bbox().WithMovementIncluded(sweep, 1e-5f), ray);
+            return to_box(node.bbox().WithMovementIncluded(sweep, 1e-5f));
         }
         AbstractGeometry& geometry = AsGeometry(node);
         if (!geometry.Definition().IfFace() || geometry.IsHidden())

@@ -5,6 +5,7 @@
 #include "geometry/NativeTransform.h"
 #include "tools/snapping/BenchModel.h"
 #include "tools/snapping/GeometrySearch.h"
+#include "tools/snapping/LaserFinder.h"
 #include "tools/snapping/NearbyVertices.h"
 
 using namespace engine;
@@ -53,6 +54,25 @@ static void SearchAtACorner(benchmark::State& state)
     }
 }
 BENCHMARK(SearchAtACorner)->Arg(1)->Arg(4)->Arg(10)->Iterations(1)->Unit(benchmark::kSecond);
+
+static void Lasers(benchmark::State& state) // slanting down over the whole town
+{
+    for (auto _ : state) {
+        const BenchModel town(peers::MakeTown(int(state.range(0))));
+        auto access = town.geometry->WaitBVHAccess();
+        const double side = 60 * double(state.range(0));
+        int ray = 0, hits = 0;
+        const double one = Took([&] {
+            const double x = std::fmod(0.618034 * ++ray, 1), z = std::fmod(0.754878 * ray, 1);
+            const Ray laser{Vector3(side * (x - 0.5), 8, side * (z - 0.5)),
+                            Vector3(float(x) - 0.5f, -0.3f, float(z) - 0.5f)};
+            hits += LaserFinder::Th_RayTrace(*access, laser, 1000, true, {}) != nullptr;
+        });
+        state.counters["us"] = one * 1e6;
+        state.counters["hits"] = double(hits) / ray;
+    }
+}
+BENCHMARK(Lasers)->Arg(1)->Arg(10)->Iterations(1)->Unit(benchmark::kSecond);
 
 static void MainThreadsPart(benchmark::State& state)
 {
