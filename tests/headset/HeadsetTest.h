@@ -12,6 +12,7 @@ public:
         const char* profile;
         const char *trigger, *grip;
         std::array<const char*, 2> primary, secondary;
+        friend void PrintTo(const Controllers& one, std::ostream* out) { *out << one.profile; }
     };
 
 protected:
