@@ -94,6 +94,34 @@ protected:
         Frames(5);
     }
 
+    // Opens the toolbox round the hand and goes to the command with that label.
+    void HoldCommand(const std::string& name, size_t which = 0)
+    {
+        const Place from{0, 1.3, 0.45};
+        Tip(from);
+        Hand({{"primary", true}});
+        Frames(20);
+        Place to = from;
+        for (size_t i = 0; i <= which; ++i) { // lower ones appear when the one above is hovered
+            std::vector<Place> places;
+            InTree(R"({"do":"tree","root":"ToolSelectionUI"})",
+                   [&](const engine::JsonValue& object) {
+                       if (object.At("name").Text() == name)
+                           places.push_back(PlaceOf(object));
+                   });
+            ASSERT_GT(places.size(), i) << name;
+            const Place start = to;
+            for (int step = 1; step <= 40; ++step) {
+                Place between;
+                for (size_t axis = 0; axis < 3; ++axis)
+                    between[axis] = start[axis] + step / 40.0 * (places[i][axis] - start[axis]);
+                Tip(between);
+            }
+            to = places[i];
+            Frames(30);
+        }
+    }
+
     // ── What one reads ──
     // At the trigger, once the hand has rested; empty: nothing.
     std::string Hint(const char* hand = RIGHT)

@@ -78,6 +78,70 @@ TEST_F(OwnModel, ARectangleBecomesABoxWithAnOpening)
     EXPECT_EQ(opening.second, box.second);
 }
 
+// One after the other in one model; each is a step that can be undone under its name.
+TEST_F(OwnModel, TakesTheEditsOfEveryTool)
+{
+    while (auto ok = FindText("OK")) { // whatever a box says about the new file
+        Tip(*ok);
+        Click();
+        Frames(30);
+    }
+    struct Use {
+        const char* tool;
+        std::vector<Place> places; // a drag, then clicks
+        const char* step;
+        std::optional<Place> thing = {}; // clicked first
+    };
+    const Use uses[] = {
+        {"T_Rectangle", {{0, 1, 0.6}, {0.6, 1, 1}}, "Rectangle"},
+        {"T_PushPull", {{0.3, 1, 0.8}, {0.3, 1.4, 0.8}}, "Push/Pull"},
+        {"T_Offset", {{0.3, 1.4, 0.62}, {0.3, 1.4, 0.66}}, "Offset"},
+        {"Circle", {{0.3, 1.4, 0.8}, {0.38, 1.4, 0.8}}, "Circle"},
+        {"T_Extrude", {{0.3, 1.2, 0.6}, {0.3, 1.2, 0.4}}, "Extrude"},
+        {"T_PencilArc", {{-0.5, 1, 0.6}, {-0.2, 1, 0.6}, {-0.35, 1, 0.5}}, "Arc"},
+        {"T_FreeHand", {{-0.5, 0.8, 0.6}, {-0.2, 0.8, 0.7}}, "Freehand curve"},
+        {"T_Box", {{-0.5, 1.2, 0.6}, {-0.2, 1.4, 0.8}}, "Box"},
+        {"T_Move", {{-0.35, 1.4, 0.7}, {-0.35, 1.5, 0.7}}, "Move"},
+        {"T_Scale", {{-0.2, 1.5, 0.7}, {-0.05, 1.5, 0.7}}, "Scale", Place{-0.35, 1.5, 0.7}},
+        {"T_Rotate", {{-0.35, 1.5, 0.7}, {-0.25, 1.5, 0.7}, {-0.25, 1.5, 0.8}}, "Rotate"},
+        {"T_MoveFreehand", {{0.3, 1.2, 1}, {0.3, 1.2, 1.2}}, "Move freehand"},
+        {"T_Axes", {{0.6, 1, 1}}, "Move Axes"},
+        {"T_Eraser", {{0.3, 1.4, 1}}, "Erase"},
+    };
+    for (const Use& use : uses) {
+        SCOPED_TRACE(use.tool);
+        Take(use.tool);
+        if (use.thing) {
+            Tip(*use.thing);
+            Frames(30);
+            Click();
+        }
+        Tip(use.places[0]);
+        Frames(30); // the searches answer
+        if (use.places.size() == 1)
+            Click();
+        else
+            Drag(use.places[1]);
+        for (size_t i = 2; i < use.places.size(); ++i) {
+            Tip(use.places[i]);
+            Click();
+        }
+        Frames(60);
+        HoldCommand("Undo");
+        std::string undo;
+        InTree(R"({"do":"tree","root":"ToolSelectionUI"})", [&](const JsonValue& object) {
+            if (auto text = TextOf(object); text && text->starts_with("undo "))
+                undo = *text;
+        });
+        EXPECT_EQ(undo, std::string("undo ") + use.step);
+        Hand({{"tracked", false}}); // so nothing is chosen
+        Frames(5);
+        Hand({{"primary", false}});
+        Frames(5);
+        EXPECT_FALSE(FindText("Geometry error"));
+    }
+}
+
 TEST_F(OwnModel, ASheetIsPulledIntoAHill)
 {
     while (auto ok = FindText("OK")) { // whatever a box says about the new file
