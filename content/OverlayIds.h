@@ -82,7 +82,7 @@ enum OverlayId {
     OV_AXES_TOOL,
     OV_COPY_FREEHAND_TOOL,
     OV_AXES_HANDLE, // red, green, blue, the origin
-    OV_FIXING_MOVES = 1310,
+    OV_FIXING_MOVES = 1311,
     OV_FIXING_TURNS_HERE,
     OV_FIXING_TURNS,
     OV_ROTATE_TOOL = 1350,

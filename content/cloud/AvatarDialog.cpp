@@ -1,6 +1,7 @@
 // The dialog in which people choose how others see them.
 
 #include "cloud/ConfigAvatar.h"
+#include "cloud/VRModelChoice.h"
 #include "content/cloud/Avatars.h"
 #include "content/vrui/Parts.h"
 #include "vrui/IColorWheel.h"
@@ -11,7 +12,8 @@ using namespace parts;
 namespace {
 
 constexpr float WHEEL = 610, FIGURE = 460; // units
-constexpr float HEIGHT = 2 * (ROW + BETWEEN_ROWS) + WHEEL;
+constexpr float STANDS_OUT = 80;           // the wheel, over what is above it
+constexpr float HEIGHT = 2 * (ROW + BETWEEN_ROWS) + STANDS_OUT + WHEEL;
 
 // Stands before the panel and looks out of it.
 Ref<Transform> AddPreview(Ref<RectTransform> place)
@@ -43,12 +45,15 @@ ENGINE_TEMPLATE("Cloud/Avatar", [](SceneObject& root) {
     dialog->knob = AddKnob(name, "Menu");
     dialog->nameInputField =
         AddInputField(Fill(AddRect(name, "Name"), 0, 0, ROW + GAP), "Name", "your name...");
-    dialog->avatarDropdown = AddDropdown(rows.Next(), "Shape", "Shape", {});
-    if (auto wheel = Resource<SceneObject>(IColorWheel::TEMPLATE))
-        dialog->avatarColorWheel = Instantiate(wheel, rows.Next(WHEEL));
-
     auto preview = AtTop(AddRect(page, "Preview"), 0, HEIGHT, KEYBOARD.x - FIGURE);
     dialog->bodyAttach = AddPreview(preview);
+    std::vector<std::string> shapes;
+    for (auto& choice : VRModelChoice::GetModelChoices(*dialog->bodyAttach))
+        shapes.push_back(choice->description);
+    dialog->avatarDropdown = AddDropdown(rows.Next(), "Shape", "Shape", shapes);
+    if (auto wheel = Resource<SceneObject>(IColorWheel::TEMPLATE))
+        dialog->avatarColorWheel =
+            Instantiate(wheel, AtBottom(AddRect(choices, "Colour"), 0, WHEEL));
     AddKeyboard(AtBottom(AddRect(page, "Keys"), 0, KEYBOARD.y));
 })
 static const bool AVATAR = AddDialog("Cloud/Avatar");

@@ -57,12 +57,13 @@ ENGINE_TEMPLATE("Cloud/Muted", [](SceneObject& root) {
 
 ENGINE_TEMPLATE("Cloud/MultiPlayer", [](SceneObject& root) {
     auto people = root.Add<MultiPlayer>();
-    for (const char* ghost :
-         {"Headset", "Controller", "Controller Left", "Controller Right", "Teleport Beam"})
+    for (const char* ghost : {"Headset", "Controller", "Controller Left", "Controller Right",
+                              "Teleport Beam", "Hand Left", "Hand Right"})
         people->ghostPrefabs.push_back(
             Resource<O_HeadSetAndController>(std::string("Avatars/") + ghost));
     people->muteIndicators = {Resource<SceneObject>("Cloud/Speaking"),
                               Resource<SceneObject>("Cloud/Muted")};
+    people->moreTools = {Resource<SceneObject>("Transform/Fixing the model")};
     people->bellAudioSource = SceneObject::Create("Bell", root.transform)->Add<AudioSource>();
     people->bellAudioSource->clip = Bell();
     auto voice = SceneObject::Create("Voice", root.transform);

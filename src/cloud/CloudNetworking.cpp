@@ -3,6 +3,7 @@
 #include "cloud/CloudIdentity.h"
 #include "cloud/CloudNote.h"
 #include "cloud/MultiPlayerNetworking.h"
+#include "cloud/Rally.h"
 #include "core/BkgndThread.h"
 #include "core/SceneLoader.h"
 #include "engine/scene/Template.h"
@@ -10,7 +11,6 @@
 #include "navigation/Navigation.h"
 #include "wire/DownloadStats.h"
 #include "wire/GenericThreadConnection.h"
-#include "wire/KApplyGeometry.h"
 
 using namespace engine;
 
@@ -51,17 +51,11 @@ struct CSharedData {
     std::string name;
     std::vector<double> param;
 };
-struct CRally {
-    std::string cmd = "teleport_around_me";
-    std::vector<float> center, forward, right;
-    float scale = 1;
-};
 BOOST_DESCRIBE_STRUCT(CSettings, (), (cmd, username, color, flags, param))
 BOOST_DESCRIBE_STRUCT(CHello, (), (cmd, version, username, color, flags, param))
 BOOST_DESCRIBE_STRUCT(CVisitModel, (), (cmd, key, cached))
 BOOST_DESCRIBE_STRUCT(CForceMute, (), (cmd, id, done))
 BOOST_DESCRIBE_STRUCT(CSharedData, (), (cmd, id, name, param))
-BOOST_DESCRIBE_STRUCT(CRally, (), (cmd, center, forward, right, scale))
 
 template <class M>
 M WithSettings(M message, const MultiPlayer::PlayerSettings& mine)
@@ -71,11 +65,6 @@ M WithSettings(M message, const MultiPlayer::PlayerSettings& mine)
     message.flags = mine.flags;
     message.param = mine.param;
     return message;
-}
-
-MultiPlayer::OptColor ColorOf(uint32_t packed)
-{
-    return packed ? MultiPlayer::OptColor(QCommand::ColRGB(packed)) : std::nullopt;
 }
 
 } // namespace
@@ -330,12 +319,7 @@ void CloudNetworking::UpdateSharedData(const std::string& key,
 
 void CloudNetworking::Rally(Vector3 center, Vector3 forward, Vector3 right, float scale)
 {
-    CRally rally;
-    rally.center = KApplyGeometry::Vec3a(center);
-    rally.forward = KApplyGeometry::Vec3a(forward);
-    rally.right = KApplyGeometry::Vec3a(right);
-    rally.scale = scale;
-    Enqueue(rally);
+    Enqueue(RallyMessage(center, forward, right, scale));
 }
 
 // ── What the cloud says ──
@@ -353,9 +337,12 @@ void CloudNetworking::OnFrame()
 void CloudNetworking::Handle(SCommand& command)
 {
     const std::string& cmd = command.cmd;
-    if (HandlePresence(command))
+    if (MultiPlayer::Accept(multiplayer, {cmd, command.id, command.name, command.col, command.done,
+                                          command.count, command.names, command.param}))
         return;
-    if (cmd == "zexec")
+    if (cmd == "_player_pos")
+        multiplayer->CloudPlayerPosition(RawBytes(command.rawdata), false);
+    else if (cmd == "zexec")
         stream->ZExec(std::move(command.rawdata), command.done > 0);
     else if (cmd == "shared_data")
         shared_data_mgr.HandleIncomingMsg(command.name,
@@ -370,26 +357,6 @@ void CloudNetworking::Handle(SCommand& command)
         InvalidHash();
     else
         Log::Warning("'cloud' message with unknown cmd '" + cmd + "'");
-}
-
-bool CloudNetworking::HandlePresence(const SCommand& in)
-{
-    MultiPlayer& people = *multiplayer;
-    if (in.cmd == "connected")
-        people.MsgConnected(in.id, in.name, ColorOf(in.col), in.done, in.param);
-    else if (in.cmd == "rename_player")
-        people.MsgRenamePlayer(in.id, in.name, ColorOf(in.col), in.done, in.param);
-    else if (in.cmd == "disconnected")
-        people.MsgDisconnected(in.id, in.count);
-    else if (in.cmd == "_player_pos")
-        people.CloudPlayerPosition(RawBytes(in.rawdata), false);
-    else if (in.cmd == "force_mute")
-        people.MsgForceMute(in.done);
-    else if (in.cmd == "sound_server")
-        people.MsgSoundServer(in.names, in.done);
-    else
-        return false;
-    return true;
 }
 
 void CloudNetworking::InvalidHash()

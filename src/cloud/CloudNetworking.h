@@ -60,7 +60,6 @@ private:
     struct Link;
     void StartWebSocket();
     void Handle(SCommand& command);
-    bool HandlePresence(const SCommand& command);
     void InvalidHash();
     template <class M>
     void Enqueue(const M& message);

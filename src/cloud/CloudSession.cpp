@@ -8,7 +8,6 @@
 #include "engine/platform/Preferences.h"
 #include "link/IUserSide.h"
 #include "link/NetworkConn.h"
-#include "wire/DownloadStats.h"
 #include "wire/GenericThreadConnection.h"
 
 using namespace engine;
@@ -28,10 +27,9 @@ std::shared_ptr<CloudSession> CloudSession::Create(std::string device_key)
     return session;
 }
 
-CloudSession::~CloudSession()
+std::shared_ptr<CloudSession> CloudSession::Self()
 {
-    if (ws)
-        ws->Close();
+    return std::static_pointer_cast<CloudSession>(shared_from_this());
 }
 
 // Connecting a datagram socket only chooses the way; nothing is sent.
@@ -59,7 +57,7 @@ void CloudSession::Start(const std::string& device_key)
         server = Settings::Get("relay_server");
     const bool has_server = !server.empty();
     ws = std::make_shared<RetryWebSocket>();
-    const auto weak = weak_from_this();
+    const std::weak_ptr weak = Self();
     ws->on_message = [weak](std::span<const uint8_t> bytes, bool is_text) {
         if (auto session = weak.lock())
             session->Received(bytes, is_text);
@@ -74,38 +72,17 @@ void CloudSession::Start(const std::string& device_key)
 
 void CloudSession::Shutdown(bool try_to_reconnect)
 {
-    SceneLoader::OneShotEvent([session = shared_from_this(), try_to_reconnect] {
-        if (session->ws)
-            session->ws->Close();
-        session->incoming_raw.End();
+    SceneLoader::OneShotEvent([session = Self(), try_to_reconnect] {
+        session->EndStream();
         CloudIdentity::StopSession(*session, try_to_reconnect);
     });
 }
 
-void CloudSession::SendAll(std::span<const uint8_t> rawdata)
+void CloudSession::ReceivedText(std::string_view text)
 {
-    if (ws->IsClosed())
-        throw ConnectionLost("the relay link has ended");
-    DownloadStats::main_upload.Add(float(rawdata.size()));
-    ws->SendInPieces(rawdata);
-    ws->WaitForRoom();
-}
-
-void CloudSession::Received(std::span<const uint8_t> bytes, bool is_text)
-{
-    DownloadStats::main_download.Add(float(bytes.size()));
-    if (!is_text) {
-        if (!std::exchange(first_direct_message, true))
-            SceneLoader::OneShotEvent(
-                [session = shared_from_this()] { session->StartDirectCloudConnection(); });
-        incoming_raw.Add(bytes);
-        return;
-    }
-    auto command = GenericThreadConnection::FromJson<CCommand>(
-        {reinterpret_cast<const char*>(bytes.data()), bytes.size()});
-    SceneLoader::OneShotEvent([session = shared_from_this(), command = std::move(command)] {
-        session->AcceptMessage(command);
-    });
+    auto command = GenericThreadConnection::FromJson<CCommand>(text);
+    SceneLoader::OneShotEvent(
+        [session = Self(), command = std::move(command)] { session->AcceptMessage(command); });
 }
 
 bool CloudSession::IsCurrent()

@@ -9,11 +9,9 @@
 #include <optional>
 #include <string>
 
-#include "cloud/ByteStream.h"
-#include "cloud/RetryWebSocket.h"
-#include "wire/IBinaryConnection.h"
+#include "cloud/RecordChannel.h"
 
-class CloudSession : public IBinaryConnection, public std::enable_shared_from_this<CloudSession> {
+class CloudSession : public RecordChannel {
 public:
     enum class SessionState {
         Connecting,
@@ -22,30 +20,24 @@ public:
     }; // the code is known; records run
 
     static std::shared_ptr<CloudSession> Create(std::string device_key); // starts soon
-    ~CloudSession() override;
 
     SessionState State() const { return state; }
     const std::string& Code() const { return unique_short_id; } // empty: none yet
     static std::string GetLocalIP(); // towards the internet; empty: there is no way
 
-    // ── The desktop's records; any thread ──
-    int Receive(std::span<uint8_t> input) override { return incoming_raw.Receive(input); }
-    void SendAll(std::span<const uint8_t> rawdata) override;
-    void Shutdown() override { Shutdown(false); } // soon
+    void Shutdown() override { Shutdown(false); } // soon; any thread
     void Shutdown(bool try_to_reconnect);
 
 private:
     struct CCommand;
+    std::shared_ptr<CloudSession> Self();
     void Start(const std::string& device_key);
-    void Received(std::span<const uint8_t> bytes, bool is_text);
+    void ReceivedText(std::string_view text) override;
     bool IsCurrent(); // false: another one has taken its place, and it ends
     void AcceptMessage(const CCommand& command);
-    void StartDirectCloudConnection();
+    void StartDirectCloudConnection() override;
     void SetState(SessionState next);
 
     std::string unique_short_id;
-    std::shared_ptr<RetryWebSocket> ws;
-    ByteStream incoming_raw;
-    bool first_direct_message = false; // the socket's thread alone
     SessionState state = SessionState::Connecting;
 };

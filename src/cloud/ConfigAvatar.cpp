@@ -58,9 +58,6 @@ void ConfigAvatar::RefreshPage()
     const auto choices = VRModelChoice::GetModelChoices(*bodyAttach);
     const int index = VRModelChoice::DecodeModelChoiceIndex(
         choices, ToInt(mine.GetParam(MultiPlayer::PARAM_MODEL_ID)));
-    avatarDropdown->options.clear();
-    for (const auto& choice : choices)
-        avatarDropdown->options.push_back(choice->description);
     avatarDropdown->Connect(index, [dialog](int chosen) { dialog->AvatarDropdownChanged(chosen); });
     choices.at(size_t(index))->ShowModelChoice(choices);
 

@@ -15,7 +15,7 @@ class IColorWheel;
 class ConfigAvatar : public PopulationDlg, public IPressedEnter {
 public:
     // ── Set in the template ──
-    engine::Ref<engine::Dropdown> avatarDropdown;
+    engine::Ref<engine::Dropdown> avatarDropdown; // with the shapes' descriptions, in their order
     engine::Ref<engine::InputField> nameInputField;
     engine::Ref<engine::SceneObject> avatarColorWheel; // holds an IColorWheel; none: no colours
     engine::Ref<engine::Transform> bodyAttach;         // above the body's shapes, in the preview

@@ -25,6 +25,11 @@ struct Bell {
 };
 RunState<Bell> bell;
 
+MultiPlayer::OptColor ColorOf(const MultiPlayer::Message& in)
+{
+    return in.color ? MultiPlayer::OptColor(QCommand::ColRGB(in.color)) : std::nullopt;
+}
+
 void TellPages()
 {
     SceneLoader::OneShotEvent([] { MultiPlayer::PeopleChanged()(); });
@@ -81,6 +86,33 @@ void MultiPlayer::DisableEditing(bool on)
 }
 
 // ── People ──
+
+bool MultiPlayer::Accept(Ref<MultiPlayer> people, const Message& message)
+{
+    using Handle = void (*)(MultiPlayer&, const Message&);
+    static const std::map<std::string_view, Handle> HANDLERS{
+        {"connected",
+         [](MultiPlayer& people, const Message& in) {
+             people.MsgConnected(in.id, in.name, ColorOf(in), in.flags, in.param);
+         }},
+        {"rename_player",
+         [](MultiPlayer& people, const Message& in) {
+             people.MsgRenamePlayer(in.id, in.name, ColorOf(in), in.flags, in.param);
+         }},
+        {"disconnected",
+         [](MultiPlayer& people, const Message& in) { people.MsgDisconnected(in.id, in.count); }},
+        {"sound_server",
+         [](MultiPlayer& people, const Message& in) { people.MsgSoundServer(in.names, in.flags); }},
+        {"force_mute",
+         [](MultiPlayer& people, const Message& in) { people.MsgForceMute(in.flags); }},
+    };
+    const auto found = HANDLERS.find(message.cmd);
+    if (found == HANDLERS.end())
+        return false;
+    if (people)
+        found->second(*people, message);
+    return true;
+}
 
 void MultiPlayer::MsgConnected(int new_id, const std::string& player_name, OptColor opt_color,
                                int opt_flags, const std::optional<std::vector<double>>& opt_param)

@@ -78,7 +78,19 @@ public:
     // Somebody came, went or changed, or I have: for pages that list people.
     static engine::Event<>& PeopleChanged();
 
-    // ── What the session says; no colour: that of the name ──
+    // ── What the session says ──
+    struct Message { // both kinds of session name these things differently
+        std::string cmd;
+        int id = 0;
+        std::string name;
+        uint32_t color = 0; // 0: none
+        int flags = 0, count = 0;
+        std::vector<std::string> names;
+        std::optional<std::vector<double>> param;
+    };
+    // False: it isn't about people. Without any, it is ignored.
+    static bool Accept(engine::Ref<MultiPlayer> people, const Message& message);
+    // Without a colour it is that of the name.
     using OptColor = std::optional<engine::Color>;
     void MsgConnected(int new_id, const std::string& player_name, OptColor opt_color, int opt_flags,
                       const std::optional<std::vector<double>>& opt_param);
@@ -108,6 +120,8 @@ public:
     engine::Ref<engine::AudioSource> bellAudioSource;
     std::vector<engine::Ref<engine::SceneObject>> muteIndicators; // speaking, muted
     engine::Ref<DSoundNetwork> voice;
+    // Tools that no icon leads to: what they draw must be known here, too.
+    std::vector<engine::Ref<engine::SceneObject>> moreTools;
 
     void OnStart() override;
     void OnDestroyed() override;
@@ -129,4 +143,4 @@ private:
     engine::TaskHandle init_client_coro;
 };
 BOOST_DESCRIBE_STRUCT(MultiPlayer, (engine::Component),
-                      (ghostPrefabs, bellAudioSource, muteIndicators, voice))
+                      (ghostPrefabs, bellAudioSource, muteIndicators, voice, moreTools))

@@ -2,14 +2,13 @@
 
 #include <random>
 
+#include "cloud/Rally.h"
 #include "core/Offered.h"
 #include "core/SceneLoader.h"
 #include "engine/platform/Preferences.h"
 #include "link/IUserSide.h"
 #include "link/NetworkConn.h"
-#include "wire/DownloadStats.h"
 #include "wire/GenericThreadConnection.h"
-#include "wire/KApplyGeometry.h"
 
 using namespace engine;
 
@@ -38,16 +37,10 @@ struct MSharedData {
     std::string v;
     std::vector<double> param;
 };
-struct MRally {
-    std::string cmd = "teleport_around_me";
-    std::vector<float> center, forward, right; // in inches, Z up
-    float scale = 1;
-};
 BOOST_DESCRIBE_STRUCT(MMultiEdit, (), (cmd, hash, user_name, color, flags, param, reloading))
 BOOST_DESCRIBE_STRUCT(MRenamePlayer, (), (cmd, user_name, color, flags, param))
 BOOST_DESCRIBE_STRUCT(MForceCmd, (), (cmd, id, flags))
 BOOST_DESCRIBE_STRUCT(MSharedData, (), (cmd, id, v, param))
-BOOST_DESCRIBE_STRUCT(MRally, (), (cmd, center, forward, right, scale))
 
 // My position, in the stream of records: the only one without a command.
 struct MPositionMsg : KBase {
@@ -103,10 +96,9 @@ MultiPlayerNetworking::Create(std::string code_hash, CollabSession::Listener lis
     return session;
 }
 
-MultiPlayerNetworking::~MultiPlayerNetworking()
+std::shared_ptr<MultiPlayerNetworking> MultiPlayerNetworking::Self()
 {
-    if (ws)
-        ws->Close();
+    return std::static_pointer_cast<MultiPlayerNetworking>(shared_from_this());
 }
 
 void MultiPlayerNetworking::Start()
@@ -116,7 +108,7 @@ void MultiPlayerNetworking::Start()
         server = Settings::Get("multiedit_server");
     ws = std::make_shared<RetryWebSocket>();
     // The channel lives longer than this: each handler asks whether it still matters.
-    const auto weak = weak_from_this();
+    const std::weak_ptr weak = Self();
     auto later = [weak](auto act) {
         return [weak, act](auto... values) {
             if (auto session = weak.lock())
@@ -169,18 +161,16 @@ void MultiPlayerNetworking::ReloadHint()
 
 void MultiPlayerNetworking::Shutdown()
 {
-    SceneLoader::OneShotEvent([session = shared_from_this()] { session->End(); });
+    SceneLoader::OneShotEvent([session = Self()] { session->End(); });
 }
 
 void MultiPlayerNetworking::End()
 {
     session_will_reload = false;
     DoneStartingUp();
-    if (ws)
-        ws->Close();
     if (multiplayer)
         Destroy(std::exchange(multiplayer, nullptr)->object);
-    incoming_raw.End();
+    EndStream();
 }
 
 void MultiPlayerNetworking::DoneStartingUp()
@@ -199,7 +189,7 @@ void MultiPlayerNetworking::DisplayConnectionProgress(const std::string& progres
 void MultiPlayerNetworking::DisplayError(const std::string& error)
 {
     Log::Warning(error);
-    SceneLoader::OneShotEvent([session = shared_from_this(), error] {
+    SceneLoader::OneShotEvent([session = Self(), error] {
         if (session->listener.on_error && session->multiplayer)
             session->listener.on_error(error);
     });
@@ -212,17 +202,6 @@ void MultiPlayerNetworking::Send(const M& message)
 {
     if (ws)
         ws->Send(ToJson(message));
-}
-
-void MultiPlayerNetworking::SendAll(std::span<const uint8_t> rawdata)
-{
-    if (rawdata.empty())
-        return;
-    if (ws->IsClosed())
-        throw ConnectionLost("the session has ended");
-    ws->SendInPieces(rawdata);
-    DownloadStats::main_upload.Add(float(rawdata.size()));
-    ws->WaitForRoom();
 }
 
 void MultiPlayerNetworking::SendPositionUpdate()
@@ -269,33 +248,18 @@ void MultiPlayerNetworking::UpdateSharedData(const std::string& key,
 }
 void MultiPlayerNetworking::Rally(Vector3 center, Vector3 forward, Vector3 right, float scale)
 {
-    MRally rally;
-    rally.center = KApplyGeometry::Vec3a(center);
-    rally.forward = KApplyGeometry::Vec3a(forward);
-    rally.right = KApplyGeometry::Vec3a(right);
-    rally.scale = scale;
-    Send(rally);
+    Send(RallyMessage(center, forward, right, scale));
 }
 
 // ── Receiving ──
 
-void MultiPlayerNetworking::Received(std::span<const uint8_t> bytes, bool is_text)
+void MultiPlayerNetworking::ReceivedText(std::string_view text)
 {
-    DownloadStats::main_download.Add(float(bytes.size()));
-    if (!is_text) {
-        if (!std::exchange(first_direct_message, true))
-            SceneLoader::OneShotEvent(
-                [session = shared_from_this()] { session->StartDirectCloudConnection(); });
-        incoming_raw.Add(bytes);
-        return;
-    }
-    const std::string_view text(reinterpret_cast<const char*>(bytes.data()), bytes.size());
     if (!text.starts_with('{'))
         return Log::Error("unexpected non-JSON message");
     auto command = GenericThreadConnection::FromJson<CCommand>(text);
-    SceneLoader::OneShotEvent([session = shared_from_this(), command = std::move(command)] {
-        session->AcceptMessage(command);
-    });
+    SceneLoader::OneShotEvent(
+        [session = Self(), command = std::move(command)] { session->AcceptMessage(command); });
 }
 
 void MultiPlayerNetworking::StartDirectCloudConnection()
@@ -303,15 +267,10 @@ void MultiPlayerNetworking::StartDirectCloudConnection()
     if (!multiplayer)
         return;                                              // it has ended meanwhile
     const bool view_only = MultiPlayer::IsEditingDisabled(); // a new link forgets it
-    SceneLoader::Get<NetworkConn>()->AcceptedCloudConnection(shared_from_this(), nullptr, true);
+    SceneLoader::Get<NetworkConn>()->AcceptedCloudConnection(Self(), nullptr, true);
     MultiPlayer::DisableEditing(view_only);
     if (auto user = Offered<IUserSide>())
         user->CloseCloudModelDialog();
-}
-
-MultiPlayer::OptColor MultiPlayerNetworking::ColorOf(uint32_t packed)
-{
-    return packed ? MultiPlayer::OptColor(QCommand::ColRGB(packed)) : std::nullopt;
 }
 
 void MultiPlayerNetworking::ReceiveRemotePlayerPosition(const RawBytes& rawdata)
@@ -323,7 +282,8 @@ void MultiPlayerNetworking::ReceiveRemotePlayerPosition(const RawBytes& rawdata)
 void MultiPlayerNetworking::AcceptMessage(const CCommand& command)
 {
     const std::string& cmd = command.cmd;
-    if (AcceptPresence(command))
+    if (MultiPlayer::Accept(multiplayer, {cmd, command.id, command.v, command.count, command.flags,
+                                          int(command.count), command.names, command.param}))
         return;
     if (cmd == "client_accepted") {
         DisplayConnectionProgress("connected, waiting for data to be ready");
@@ -334,6 +294,9 @@ void MultiPlayerNetworking::AcceptMessage(const CCommand& command)
     } else if (cmd == "bad_hash") {
         DoneStartingUp();
         DisplayError("No SketchUp running with code \"" + code_hash + "\"");
+    } else if (cmd == "force_readonly") {
+        if (multiplayer)
+            multiplayer->MsgForceReadOnly(command.flags);
     } else if (cmd == "shared_data") {
         shared_data_mgr.HandleIncomingMsg(command.v, command.param.value_or(std::vector<double>()));
     } else if (cmd == "shared_data_ack") {
@@ -350,33 +313,4 @@ void MultiPlayerNetworking::AcceptMessage(const CCommand& command)
     } else {
         Log::Warning("cloudsession message with unknown cmd '" + cmd + "'");
     }
-}
-
-bool MultiPlayerNetworking::AcceptPresence(const CCommand& command)
-{
-    using Handle = void (*)(MultiPlayer&, const CCommand&);
-    static const std::map<std::string_view, Handle> HANDLERS{
-        {"connected",
-         [](MultiPlayer& people, const CCommand& in) {
-             people.MsgConnected(in.id, in.v, ColorOf(in.count), in.flags, in.param);
-         }},
-        {"rename_player",
-         [](MultiPlayer& people, const CCommand& in) {
-             people.MsgRenamePlayer(in.id, in.v, ColorOf(in.count), in.flags, in.param);
-         }},
-        {"disconnected", [](MultiPlayer& people,
-                            const CCommand& in) { people.MsgDisconnected(in.id, int(in.count)); }},
-        {"sound_server", [](MultiPlayer& people,
-                            const CCommand& in) { people.MsgSoundServer(in.names, in.flags); }},
-        {"force_mute",
-         [](MultiPlayer& people, const CCommand& in) { people.MsgForceMute(in.flags); }},
-        {"force_readonly",
-         [](MultiPlayer& people, const CCommand& in) { people.MsgForceReadOnly(in.flags); }},
-    };
-    const auto found = HANDLERS.find(command.cmd);
-    if (found == HANDLERS.end())
-        return false;
-    if (multiplayer)
-        found->second(*multiplayer, command);
-    return true;
 }

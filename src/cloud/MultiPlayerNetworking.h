@@ -8,30 +8,20 @@
 #include <optional>
 #include <string>
 
-#include "cloud/ByteStream.h"
 #include "cloud/CollabSession.h"
 #include "cloud/IMultiPlayerNetworking.h"
 #include "cloud/MultiPlayer.h"
-#include "cloud/RetryWebSocket.h"
+#include "cloud/RecordChannel.h"
 #include "cloud/SharedDataManager.h"
 #include "link/ICloudSide.h"
-#include "wire/IBinaryConnection.h"
 
-class MultiPlayerNetworking : public IBinaryConnection,
-                              public ISession,
-                              public IMultiPlayerNetworking,
-                              public std::enable_shared_from_this<MultiPlayerNetworking> {
+class MultiPlayerNetworking : public RecordChannel, public ISession, public IMultiPlayerNetworking {
 public:
     // Starts soon.
     static std::shared_ptr<MultiPlayerNetworking>
     Create(std::string code_hash, CollabSession::Listener listener, bool session_reloading);
     static const std::string& GetProcessUid(); // digits, the same for the whole run
-    ~MultiPlayerNetworking() override;
-
-    // ── The desktop's records; any thread ──
-    int Receive(std::span<uint8_t> input) override { return incoming_raw.Receive(input); }
-    void SendAll(std::span<const uint8_t> rawdata) override;
-    void Shutdown() override; // soon; nobody joins again
+    void Shutdown() override;                  // soon, and nobody joins again; any thread
 
     // ── ISession ──
     void ReceiveRemotePlayerPosition(const RawBytes& rawdata) override;
@@ -51,20 +41,19 @@ public:
 
 private:
     struct CCommand;
+    std::shared_ptr<MultiPlayerNetworking> Self();
     void Start();
     void ChannelOpened();
     void ChannelClosed();
     void End();
-    void Received(std::span<const uint8_t> bytes, bool is_text);
-    void StartDirectCloudConnection();
+    void ReceivedText(std::string_view text) override;
+    void StartDirectCloudConnection() override;
     void AcceptMessage(const CCommand& command);
-    bool AcceptPresence(const CCommand& command); // false: it is about something else
     void ReloadHint();
     void DisplayConnectionProgress(const std::string& progress);
     void DisplayError(const std::string& error);
     template <class M>
     void Send(const M& message);
-    static MultiPlayer::OptColor ColorOf(uint32_t packed);
 
     std::string code_hash;
     CollabSession::Listener listener;
@@ -72,9 +61,6 @@ private:
     bool session_will_reload = false; // accepted: when the channel ends by itself, join again
 
     engine::Ref<MultiPlayer> multiplayer;
-    std::shared_ptr<RetryWebSocket> ws;
-    ByteStream incoming_raw;
-    bool first_direct_message = false; // the socket's thread alone
     std::optional<MultiPlayer::PlayerSettings> published_settings;
     SharedDataManager shared_data_mgr;
     int self_client_id = 0;

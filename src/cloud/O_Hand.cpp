@@ -6,6 +6,7 @@
 using namespace engine;
 
 ENGINE_COMPONENT(O_Hand)
+ENGINE_COMPONENT(HandShapeAsset)
 
 namespace {
 

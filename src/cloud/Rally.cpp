@@ -5,8 +5,15 @@
 #include "core/SceneLoader.h"
 #include "model/Model.h"
 #include "vrui/Pelmora.h"
+#include "wire/KApplyGeometry.h"
 
 using namespace engine;
+
+RallyMessage::RallyMessage(Vector3 center, Vector3 forward, Vector3 right, float scale)
+    : center(KApplyGeometry::Vec3a(center)), forward(KApplyGeometry::Vec3a(forward)),
+      right(KApplyGeometry::Vec3a(right)), scale(scale)
+{
+}
 
 void Rally::RallyToMeIfEnabled()
 {

@@ -9,12 +9,14 @@ using peers::Json;
 class SessionsCloudModel : public testing::Test {
 protected:
     // Asks for it as a desktop would; what the program then asks of the cloud.
-    Json Visit(Person& person, const std::string& token)
+    Json Visit(Person& person, const std::string& token, const std::string& host = "127.0.0.1")
     {
-        const std::string server = "http://127.0.0.1:" + std::to_string(cloud.Port());
+        const std::string server = "http://" + host + ":" + std::to_string(cloud.Port());
         person.peer.Send({{{"cmd", "load_remote_model"}, {"name", server + "/m/" + token}}, {}});
         const auto visit = person.Comes({{"text", {{"cmd", "visit_model"}}}});
         EXPECT_TRUE(visit);
+        if (visit)
+            person.id = (*visit)["to"];
         return visit ? (*visit)["text"] : Json();
     }
     std::vector<std::string> InFolder() const { return {"--data", data.string()}; }
@@ -69,4 +71,35 @@ TEST_F(SessionsCloudModel, AreKeptUnderHarmlessNamesOnly)
     EXPECT_TRUE(IsDrawn(anna, before));
     EXPECT_EQ(Files(), 0u);
     EXPECT_FALSE(std::filesystem::exists(folder.path / "x.modelcache"));
+}
+
+// Desktops say where the cloud is. What another server calls a model mustn't pass for ours later.
+TEST_F(SessionsCloudModel, AreKeptFromTheServerOfTheSettingsOnly)
+{
+    Person anna(cloud, InFolder());
+    const auto before = anna.Look("no-model", FROM);
+    const std::string elsewhere = "http://localhost:" + std::to_string(cloud.Port());
+    anna.Load(peers::MakeSquare()); // or its configuration has no model to go to
+    anna.peer.Send({{{"cmd", "setconfig"}, {"name", "cloud_server"}, {"names", {elsewhere}}}, {}});
+    Visit(anna, "ab-1", "localhost");
+    EXPECT_TRUE(IsDrawn(anna, before));
+    EXPECT_EQ(Files(), 0u);
+}
+
+// Its thread then waits for the main thread, which mustn't wait for it.
+TEST_F(SessionsCloudModel, CanBeLeftWhileTheySendTooMuch)
+{
+    Person anna(cloud, InFolder());
+    Visit(anna, "ab-1");
+    constexpr int MORE_THAN_FITS = 11000;
+    for (int i = 0; i < MORE_THAN_FITS; ++i)
+        anna.Tell({{"cmd", "disconnected"}, {"id", 1000}, {"count", 1}});
+    anna.Frames(5);
+    peers::Peer desktop;
+    desktop.Connect("127.0.0.1", anna.stage.Port());
+    desktop.SendModel(peers::MakeSquare());
+    EXPECT_TRUE(anna.FramesUntil([&] {
+        return desktop.Wait({{"cmd", "stat"}, {"ev", "model group bytes"}}, 0).has_value();
+    }));
+    EXPECT_EQ(anna.stage.Quit(), 0);
 }

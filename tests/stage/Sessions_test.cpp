@@ -21,17 +21,24 @@ std::vector<float> Floats(const std::string& hex)
 }
 
 // A packet of another person's headset, as the cloud passes it on.
-Json HeadsetAt(int sender, float x)
+struct Packet {
+    int32_t sender = 0, length = 32;
+    float scale = 1, kind = 0, x = 0, turn = 0;
+    size_t cut = 0; // bytes that are missing at the end
+};
+Json HeadsetAt(const Packet& packet)
 {
     std::vector<uint8_t> bytes;
     auto add = [&bytes](auto value) {
         const auto* from = reinterpret_cast<const uint8_t*>(&value);
         bytes.insert(bytes.end(), from, from + sizeof value);
     };
-    add(int32_t(sender));
-    add(int32_t(32));
-    for (const float value : {1.0f, 0.0f, x, 1.6f, 1.0f, 0.0f, 0.0f, 0.0f})
+    add(packet.sender);
+    add(packet.length);
+    for (const float value :
+         {packet.scale, packet.kind, packet.x, 1.6f, 1.0f, 0.0f, packet.turn, 0.0f})
         add(value);
+    bytes.resize(bytes.size() - packet.cut);
     return {{"do", "send"},
             {"record", {{"rawlength", bytes.size()}}},
             {"raw", {{"hex", peers::ToHex(bytes)}}}};
@@ -67,6 +74,22 @@ std::vector<double> ColorOfHead(Person& who, int other) // of 255
         });
     });
     return color;
+}
+
+constexpr int GUEST = 7;
+Json GuestAt(float x)
+{
+    return HeadsetAt({.sender = GUEST, .x = x});
+}
+// Somebody whom only the script moves.
+void Announce(Person& to)
+{
+    to.Tell({{"cmd", "connected"}, {"id", GUEST}, {"v", "Guest"}, {"count", 0}, {"flags", 0}});
+    ASSERT_TRUE(to.FramesUntil([&] {
+        to.Desktop(GuestAt(1)); // dropped until the guest is announced
+        return to.SeesHeadAt(GUEST, {1, 1.6, 1});
+    }));
+    to.Frames(20);
 }
 
 } // namespace
@@ -171,14 +194,8 @@ TEST(Sessions, LetOthersGlideAndGoWhenTheyFallSilent)
     peers::Cloud cloud;
     Person anna(cloud, {"--set", "loudspeaker=" + heard});
     anna.Join();
-    constexpr int GUEST = 7;
-    anna.Tell({{"cmd", "connected"}, {"id", GUEST}, {"v", "Guest"}, {"count", 0}, {"flags", 0}});
     EXPECT_EQ(Rings(heard), 0);
-    ASSERT_TRUE(anna.FramesUntil([&] {
-        anna.Desktop(HeadsetAt(GUEST, 1)); // dropped until the guest is announced
-        return anna.SeesHeadAt(GUEST, {1, 1.6, 1});
-    }));
-    anna.Frames(20);
+    Announce(anna);
     EXPECT_EQ(Rings(heard), 1);
     const std::vector<double> color = ColorOfHead(anna, GUEST);
     ASSERT_EQ(color.size(), 4u);
@@ -186,7 +203,7 @@ TEST(Sessions, LetOthersGlideAndGoWhenTheyFallSilent)
     EXPECT_NEAR(color[1], 88, 0.6);
     EXPECT_NEAR(color[2], 128, 0.6);
 
-    anna.Desktop(HeadsetAt(GUEST, 2));
+    anna.Desktop(GuestAt(2));
     const auto end = std::chrono::steady_clock::now() + PATIENCE;
     auto way = [&] { return anna.HeadOf(GUEST).value_or(Person::Place{})[0] - 1; };
     for (const double share : {0.25, 0.5, 0.75, 1.0, 1.0}) {
@@ -201,8 +218,45 @@ TEST(Sessions, LetOthersGlideAndGoWhenTheyFallSilent)
     EXPECT_EQ(anna.CountGhosts(GUEST), 1);
     anna.Frames(72 + 10);
     EXPECT_EQ(anna.CountGhosts(GUEST), 0);
-    anna.Desktop(HeadsetAt(GUEST, 1));
+    anna.Desktop(GuestAt(1));
     ASSERT_TRUE(anna.FramesUntil([&] { return anna.SeesHeadAt(GUEST, {1, 1.6, 1}); }));
     anna.Frames(20);
     EXPECT_EQ(Rings(heard), 2);
+}
+
+TEST(Sessions, PutNobodyWhereNobodyCanStand)
+{
+    constexpr float NONE = std::numeric_limits<float>::quiet_NaN(),
+                    FAR = std::numeric_limits<float>::infinity();
+    constexpr int32_t LARGEST = std::numeric_limits<int32_t>::max();
+    const std::pair<const char*, Packet> cases[]{{"no scale", {.scale = 0}},
+                                                 {"a scale that is none", {.scale = NONE}},
+                                                 {"turned inside out", {.scale = -1}},
+                                                 {"an infinite place", {.x = FAR}},
+                                                 {"a place that is none", {.x = NONE}},
+                                                 {"a turn that is none", {.turn = NONE}},
+                                                 {"a kind that is none", {.kind = NONE}},
+                                                 {"more words than there are", {.kind = 256}},
+                                                 {"more words than any number", {.kind = 1e30f}},
+                                                 {"the longest header", {.length = LARGEST}},
+                                                 {"a header beyond the packet", {.length = 33}},
+                                                 {"a packet cut short", {.length = 20, .cut = 12}}};
+    peers::Cloud cloud;
+    Person anna(cloud);
+    anna.Join();
+    Announce(anna);
+    for (auto [what, packet] : cases) {
+        packet.sender = GUEST;
+        anna.Logged("CloudPlayerPosition");
+        anna.Desktop(HeadsetAt(packet));
+        std::vector<std::string> refused;
+        EXPECT_TRUE(anna.FramesUntil([&] {
+            refused = anna.Logged("CloudPlayerPosition: invalid");
+            return !refused.empty();
+        })) << what;
+        anna.Frames(10);
+        EXPECT_TRUE(anna.SeesHeadAt(GUEST, {1, 1.6, 1})) << what;
+    }
+    anna.Desktop(GuestAt(2));
+    EXPECT_TRUE(anna.FramesUntil([&] { return anna.SeesHeadAt(GUEST, {2, 1.6, 1}); }));
 }

@@ -3,6 +3,7 @@
 #include <array>
 #include <map>
 
+#include "cloud/ConfigAvatar.h"
 #include "core/Offered.h"
 #include "core/RunState.h"
 #include "engine/frame/Log.h"
@@ -12,6 +13,7 @@
 #include "link/NetworkConn.h"
 #include "model/Model.h"
 #include "vrui/Pelmora.h"
+#include "vrui/PopupDialogsContainer.h"
 #include "wire/KApplyGeometry.h"
 
 using namespace engine;
@@ -155,6 +157,16 @@ void Toys::OpenBrowser()
          {"sunny sky", [] { Log::Info("toy browser: sunny"); }}});
 }
 
+// --- How others see one
+
+void Toys::OpenAvatar()
+{
+    if (in_hand == "avatar" || SceneLoader::Get<NetworkConn>()->model_is_updating != false)
+        return;
+    in_hand = "avatar";
+    PopupDialogsContainer::OpenDialog<ConfigAvatar>({.ctrl = Pelmora::GetControllers().at(1)});
+}
+
 // --- In the toolbox, and in the hands
 
 void Toys::OnFrame()
@@ -164,6 +176,8 @@ void Toys::OnFrame()
         return;
     if (wanted == "browser")
         return OpenBrowser();
+    if (wanted == "avatar")
+        return OpenAvatar();
     auto& toolbox = *SceneLoader::Get<ToolSelectionUI>();
     if (wanted != in_hand || toolbox.GetToolControllers().empty()) { // or a new model begins
         given.clear();

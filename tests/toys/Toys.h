@@ -42,6 +42,7 @@ public:
 
 private:
     void OpenBrowser(); // once, when a model is there
+    void OpenAvatar();
     std::vector<engine::Ref<Controller>> given;
     std::string in_hand;
 };
