@@ -94,7 +94,7 @@ ENGINE_TEMPLATE("Point Cloud/Icon", [](SceneObject& root) {
     auto relief = SceneObject::Create("Relief", root.transform);
     relief->transform->SetLocalScale({DIAMETER, DIAMETER, DIAMETER * DEPTH});
     auto ball = SceneObject::Create("Ball", relief->transform);
-    ball->transform->SetLocalRotation(Euler({-20, 20, 0}));
+    ball->transform->SetLocalRotation(Euler({-10, 10, 0}));
     ball->Add<MeshHolder>();
     ball->Add<MeshRenderer>()->materials = {Resource<Material>("Point Cloud/Ball")};
     ball->Add<PointCloudIcon>();

@@ -61,14 +61,14 @@ V2TraversalThread::CameraData View()
     return view;
 }
 
-// Once the picture is complete: 400 nodes show.
+// Once the picture is complete: 40 nodes show, and all of them have children in both clouds.
 double OnePass(size_t nodes)
 {
     RootNodes roots;
     roots.Add(TreeOf(nodes, 10));
     V2Cache cache(10'000'000);
     V2LoadingThread loading(cache);
-    V2TraversalThread traversal({10, 4000, 15, 30}, roots, cache, loading);
+    V2TraversalThread traversal({10, 400, 15, 30}, roots, cache, loading);
     traversal.SetNextCameraData(View());
     for (size_t changes = 1; changes > 0;) {
         const auto pass = traversal.TraverseAndBuildRenderingQueue();
