@@ -86,6 +86,8 @@ public:
     std::array<std::unique_ptr<Node>, 8> children;
     uint32_t listed_points = 0; // says the hierarchy file
 
+    std::array<uint64_t, 8> shown_below{}; // points, by child; the main thread's alone
+
     int GetLevel() const { return int(name.size()); }
     std::string ToString() const { return "Node: r" + name; }
 

@@ -70,6 +70,7 @@ void V2Renderer::Show(const V2TraversalThread::Pass& pass)
         if (!node->HasDisplayObjects())
             continue;
         RemoveDisplayObjects(*node);
+        CountPoints(*node, false);
         PutIntoCache(*node, std::move(hold));
     }
     for (Node* node : pass.toRender) {
@@ -90,34 +91,39 @@ void V2Renderer::Show(const V2TraversalThread::Pass& pass)
                                  std::to_string(node->pointCount) + ")";
         node->displayObjects.push_back(settings.config->CreateDisplayObject(
             name, *node->points, node->boundingBox, settings.parent));
+        CountPoints(*node, true);
     }
-    if (!pass.toRender.empty() || !pass.toDelete.empty())
-        for (const auto& root : roots.Copy())
-            UpdateSpacings(*root, float(root->metaData->spacing));
+    UpdateSpacings();
+}
+
+void V2Renderer::CountPoints(Node& node, bool shows)
+{
+    const uint64_t count = uint64_t(node.pointCount);
+    other_spacings.insert(&node);
+    for (const Node* child = &node; child->parent; child = child->parent) {
+        uint64_t& below = child->parent->shown_below[size_t(child->name.back() - '0')];
+        below = shows ? below + count : below - count;
+        other_spacings.insert(child->parent);
+    }
 }
 
 // A node's own points lie as far apart as its level says. What shows below it lies between them, so
 // the same surface has more of them.
-uint64_t V2Renderer::UpdateSpacings(Node& node, float own)
+void V2Renderer::UpdateSpacings()
 {
-    std::unique_lock hold(node.lock);
-    const auto displays = node.displayObjects;
-    const auto points = node.points;
-    hold.unlock();
-    if (displays.empty() || !points)
-        return 0;
-    Spacings spacings;
-    uint64_t all = points->verticesToStore.size();
-    for (size_t k = 0; k < spacings.size(); ++k) {
-        const auto& child = node.children[k];
-        const uint64_t below = child ? UpdateSpacings(*child, own / 2) : 0;
-        const float here = float(std::max(points->eighths[k], 1u));
-        spacings[k] = own * std::sqrt(here / (here + float(below)));
-        all += below;
+    for (const Node* node : std::exchange(other_spacings, {})) {
+        std::lock_guard hold(node->lock);
+        if (!node->HasDisplayObjects())
+            continue;
+        const float own = float(std::ldexp(node->metaData->spacing, -node->GetLevel()));
+        Spacings spacings;
+        for (size_t k = 0; k < spacings.size(); ++k) {
+            const float here = float(std::max(node->points->eighths[k], 1u));
+            spacings[k] = own * std::sqrt(here / (here + float(node->shown_below[k])));
+        }
+        for (const auto& display : node->displayObjects)
+            settings.config->SetSpacings(*display, spacings);
     }
-    for (const auto& display : displays)
-        settings.config->SetSpacings(*display, spacings);
-    return all;
 }
 
 void V2Renderer::PutIntoCache(Node& node, std::unique_lock<std::mutex> hold)

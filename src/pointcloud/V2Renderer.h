@@ -41,8 +41,9 @@ private:
     V2TraversalThread::CameraData ViewFromCloud() const;
     void Show(const V2TraversalThread::Pass& pass);
     void PutIntoCache(Node& node, std::unique_lock<std::mutex> hold);
-    void RemoveDisplayObjects(Node& node);                    // under its lock
-    uint64_t UpdateSpacings(Node& node, float own);           // points that show there and below
+    void RemoveDisplayObjects(Node& node);    // under its lock
+    void CountPoints(Node& node, bool shows); // under its lock
+    void UpdateSpacings();
     void ForEachShown(const std::function<void(Node&)>& see); // under its lock
 
     const Settings settings;
@@ -53,4 +54,5 @@ private:
     BkgndThread::Handle loading, traversal;
     bool paused = false, continues = false;
     uint64_t renderingpointcount = 0;
+    std::unordered_set<Node*> other_spacings; // since more or fewer points show there or below
 };
