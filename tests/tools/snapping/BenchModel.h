@@ -55,17 +55,21 @@ inline peers::Model Terrain(int faces, bool posts = false)
 
 struct BenchModel {
     std::shared_ptr<Recorder> feed = std::make_shared<Recorder>();
+    std::shared_ptr<SourceMaterial> material = std::make_shared<SourceMaterial>();
     std::shared_ptr<Geometry> geometry;
 
     explicit BenchModel(const peers::Model& model)
     {
         feed->takes_notes = false;
-        auto material = std::make_shared<SourceMaterial>();
         material->is_default_material = true;
         geometry = Geometry::Create(feed, material);
+        Receive(model.frames);
+    }
+    void Receive(const std::vector<peers::Frame>& frames) // a model, or an update of it
+    {
         auto& thread = *geometry->bkgnd_thread;
         const GeomBkgndThread::MaterialTable materials(1000, material);
-        for (const auto& [record, raw] : model.frames) {
+        for (const auto& [record, raw] : frames) {
             const std::string cmd = record.at("cmd");
             if (cmd == "start_update")
                 thread.RStartUpdate(record.value("id_list", std::vector<int>()),
@@ -73,7 +77,7 @@ struct BenchModel {
                                     GroupGeometry::Visibility::Hidden, materials);
             else if (cmd == "setentities")
                 thread.RSetEntities(record.value("id", 0), RawBytes(raw), {}, 0, "", {});
-            else if (cmd == "modelcomplete")
+            else if (cmd == "modelcomplete" || cmd == "updatecomplete")
                 thread.RFlush(false);
         }
         engine::inner::WaitUntilIdle(600);
