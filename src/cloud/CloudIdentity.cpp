@@ -9,6 +9,7 @@
 #include "core/MessageBox.h"
 #include "core/Published.h"
 #include "core/SceneLoader.h"
+#include "engine/platform/Preferences.h"
 #include "link/NetworkConn.h"
 
 using namespace engine;
@@ -25,7 +26,8 @@ struct Identity {
     std::shared_ptr<CloudSession> session;
     Timed::Time last_reconnect_attempt = Timed::Time::NegativeInfinity;
     bool loading_model_started = false;
-    Event<> session_changed, models_changed, connection_error, cloud_model_ended;
+    Event<> session_changed, models_changed, connection_error;
+    Event<const std::string&> cloud_model_ended;
 };
 RunState<Identity> identity;
 
@@ -208,7 +210,7 @@ void CloudIdentity::UpdateModelList(const CloudSession& from, const ModelList& n
 
 void CloudIdentity::OpenCloudModel(const ModelDesc& model)
 {
-    const std::string base = SceneLoader::Get<NetworkConn>()->cloud_base_url;
+    const std::string base = Settings::Get("cloud_base_url"); // a desktop may have named another
     const std::string url = base + "/m/" + model.hash;
     Log::Info("ClickOpenCloudModel: " + url);
     SceneLoader::OneShotEvent([url, base, name = model.name] {
@@ -220,6 +222,12 @@ void CloudIdentity::OpenCloudModel(const ModelDesc& model)
 bool CloudIdentity::LoadingModelStarted()
 {
     return identity->loading_model_started;
+}
+
+void CloudIdentity::EndCloudModel(const std::string& why)
+{
+    identity->loading_model_started = false;
+    identity->cloud_model_ended(why);
 }
 
 // ── News ──
@@ -236,7 +244,7 @@ Event<>& CloudIdentity::ConnectionError()
 {
     return identity->connection_error;
 }
-Event<>& CloudIdentity::CloudModelEnded()
+Event<const std::string&>& CloudIdentity::CloudModelEnded()
 {
     return identity->cloud_model_ended;
 }

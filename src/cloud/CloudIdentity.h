@@ -60,11 +60,13 @@ struct CloudIdentity {
 
     // ── Cloud models ──
     static void OpenCloudModel(const ModelDesc& model); // soon
-    static bool LoadingModelStarted(); // one was opened in this run: the first screen isn't needed
+    static bool LoadingModelStarted();                  // it may still come
+    // By its channel, which has ended, or knows no such model. `why`: empty if the person knows.
+    static void EndCloudModel(const std::string& why);
 
     // ── News for dialogs ──
     static engine::Event<>& SessionChanged();  // the relay link: begun, connected or ended
     static engine::Event<>& ModelsChanged();   // the lists, or the account
     static engine::Event<>& ConnectionError(); // of the relay link
-    static engine::Event<>& CloudModelEnded(); // its channel has ended; the model stays
+    static engine::Event<const std::string&>& CloudModelEnded(); // why; a model that is there stays
 };

@@ -7,6 +7,7 @@
 #include "cloud/CloudNote.h"
 #include "cloud/CollabSession.h"
 #include "cloud/DSoundNetwork.h"
+#include "cloud/FirstScreen.h"
 #include "cloud/MultiPlayer.h"
 #include "cloud/MultiPlayerNetworking.h"
 #include "cloud/Rally.h"
@@ -104,6 +105,7 @@ private:
     Rally rally;
     RecordedSessions recorded_sessions;
     CloudNote notes;
+    FirstScreen first_screen;
     uint64_t model_begins = 0;
 };
 RunState<Room> room;

@@ -47,14 +47,19 @@ std::string CloudSession::GetLocalIP()
     }
 }
 
+std::string CloudSession::Server()
+{
+    const std::string server = Preferences::Get("unity_quest_connection_server").value_or("");
+    return server.find_first_not_of(" \t\r\n") != server.npos ? server
+                                                              : Settings::Get("relay_server");
+}
+
 void CloudSession::Start(const std::string& device_key)
 {
     if (!IsCurrent())
         return;
     CloudIdentity::SessionChanged()();
-    std::string server = Preferences::Get("unity_quest_connection_server").value_or("");
-    if (server.find_first_not_of(" \t\r\n") == server.npos)
-        server = Settings::Get("relay_server");
+    const std::string server = Server();
     const bool has_server = !server.empty();
     ws = std::make_shared<RetryWebSocket>();
     const std::weak_ptr weak = Self();

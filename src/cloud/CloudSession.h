@@ -24,6 +24,7 @@ public:
     SessionState State() const { return state; }
     const std::string& Code() const { return unique_short_id; } // empty: none yet
     static std::string GetLocalIP(); // towards the internet; empty: there is no way
+    static std::string Server();     // of the relay; empty: nobody has named one
 
     void Shutdown() override { Shutdown(false); } // soon; any thread
     void Shutdown(bool try_to_reconnect);

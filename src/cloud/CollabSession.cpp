@@ -6,6 +6,7 @@
 #include "core/Offered.h"
 #include "core/SceneLoader.h"
 #include "link/NetworkConn.h"
+#include "link/SplashScreen.h"
 
 namespace {
 RunState<std::shared_ptr<MultiPlayerNetworking>> current;
@@ -60,11 +61,8 @@ void CollabSession::Reload(const std::string& code)
 void CollabSession::CodeFromDesktop(const std::string& code)
 {
     SceneLoader::OneShotEvent([code] {
-        if (auto panel = Offered<ICodePanel>())
-            return panel->JoinWithCode(code);
-        if (auto valid = ValidCode(code))
-            Start(*valid);
-        else
-            engine::Log::Warning("a desktop sent a session's code that is none");
+        if (!Offered<ICodePanel>())
+            SceneLoader::Get<SplashScreen>()->ShowCollabScreenNote(true); // has one
+        Offered<ICodePanel>()->JoinWithCode(code);
     });
 }

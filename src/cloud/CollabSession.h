@@ -31,8 +31,8 @@ struct CollabSession {
     static void CodeFromDesktop(const std::string& code);    // any thread; joins at once
 };
 
-// The panel in which people type the code. While one shows, it joins in place of CollabSession, so
-// that people see how far it is. It offers this (core/Offered.h).
+// The panel in which people type the code. It joins with a code that a desktop sends, too, so that
+// people see how far that is. While it shows, it offers this (core/Offered.h).
 class ICodePanel {
 public:
     virtual ~ICodePanel() = default;

@@ -156,6 +156,7 @@ public:
 
     // Queues a save of a local model; the callback runs in every case. False: nothing to save.
     bool IssueAutoSave(std::function<void()> callback = {});
+    void IssueAutoSaveAndSync();          // and waits for it; what is posted goes on meanwhile
     static void RemoveInitialTouchHint(); // for good
 
     static void Log(const std::string& msg); // numbered
@@ -199,7 +200,6 @@ private:
 
     engine::Task StartLogicAndPossiblyInitialDialogBox();
     engine::Task AutoSaveHandler();
-    void IssueAutoSaveAndSync();
     void AtQuit();
 
     engine::Ref<Model> model;

@@ -33,9 +33,13 @@ void KeyboardVRInput::Replace(InputField& field, Range range, const std::string&
     std::u16string all = ToUtf16(field.Value());
     const std::u16string inserted = ToUtf16(text);
     all.replace(size_t(range.start), size_t(range.stop - range.start), inserted);
-    field.Set(ToUtf8(all));
+    const bool differs = field.SetSilently(ToUtf8(all));
     const int caret = range.start + int(inserted.size());
     SetBounds(field, caret, caret);
+    if (differs) { // listeners may move the caret on
+        const std::string changed = field.Value();
+        field.on_changed(changed);
+    }
 }
 
 Ref<InputField> KeyboardVRInput::GetInputField() const

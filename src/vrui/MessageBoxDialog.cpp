@@ -31,7 +31,9 @@ Vector3 LookDirection(const Transform& head)
            Vector3(0, std::copysign(STEEPEST, forward.y), 0);
 }
 
-Ref<SceneObject> AnchorBeforeHead()
+} // namespace
+
+Ref<SceneObject> MessageBoxDialog::BeforeHead()
 {
     const auto head = Pelmora::GetHeadTransform();
     const Vector3 direction = LookDirection(*head);
@@ -41,8 +43,6 @@ Ref<SceneObject> AnchorBeforeHead()
     Destroy(anchor, 1);
     return anchor;
 }
-
-} // namespace
 
 void MessageBoxDialog::OpenMessageBoxDialog(const Box& box)
 {
@@ -57,7 +57,7 @@ void MessageBoxDialog::OpenInToolbar(Box box)
     box.ctrl = nullptr;
     box.rich_text = false;
     if (!box.in_front_of || !box.in_front_of->Active())
-        box.in_front_of = AnchorBeforeHead();
+        box.in_front_of = BeforeHead();
     OpenMessageBoxDialog(box);
 }
 

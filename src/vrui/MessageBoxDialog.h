@@ -37,6 +37,8 @@ public:
     // Without a hand, as plain text: before `in_front_of`, or before the head.
     static void OpenInToolbar(Box box);
     static bool IsMessageBoxVisible();
+    // Where dialogs open that no hand has asked for. It is there for a second.
+    static engine::Ref<engine::SceneObject> BeforeHead();
 
     void ClickButtonYes() { ClickButtonYesNo(true); }
     void ClickButtonNo() { ClickButtonYesNo(false); }

@@ -1,0 +1,28 @@
+#pragma once
+// Opens the dialog in which people choose a model (CloudModelDlg.h): by itself while there is none,
+// and from the toolbox's main menu. Rooms below reach it by what it offers. Main thread.
+
+#include "core/Timed.h"
+#include "engine/frame/Event.h"
+#include "standalone/IUpperSides.h"
+#include "tools/selecting/IUpperCommands.h"
+#include "vrui/PopupDialog.h"
+#include "vrui/UserSide.h"
+
+class FirstScreen : public IConnectionDialogs, public ICloudModelCmd, public ILocalFileList {
+public:
+    FirstScreen();
+    ~FirstScreen() override;
+    FirstScreen(const FirstScreen&) = delete;
+
+    void CloseCloudModelDialog() override;
+    bool AutoShowCloudModel() override; // true: to be asked again until a model is there
+    void ShowCloudModelCmd(Controller& ctrl) override;
+    void UpdatedLocalFiles() override;
+
+private:
+    void CloudModelEnded(const std::string& why);
+    engine::Ref<PopupDialog> opened_by_itself;
+    Timed::Time closed_for_desktop = Timed::Time::NegativeInfinity;
+    uint64_t model_begins = 0, cloud_model_ended = 0;
+};
