@@ -4,6 +4,7 @@
 #include <fstream>
 #include <random>
 
+#include "cloud/CloudNetworking.h"
 #include "cloud/CloudSession.h"
 #include "cloud/MultiPlayer.h"
 #include "core/MessageBox.h"
@@ -214,7 +215,10 @@ void CloudIdentity::OpenCloudModel(const ModelDesc& model)
     const std::string url = base + "/m/" + model.hash;
     Log::Info("ClickOpenCloudModel: " + url);
     SceneLoader::OneShotEvent([url, base, name = model.name] {
-        SceneLoader::Get<NetworkConn>()->LoadRemoteModel(url, base, name);
+        if (CloudNetworking::IsValidRemoteModel(base, url))
+            SceneLoader::Get<NetworkConn>()->LoadRemoteModel(url, base, name);
+        else // nobody has named a cloud
+            EndCloudModel("Connection error");
     });
     identity->loading_model_started = true;
 }

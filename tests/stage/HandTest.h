@@ -29,6 +29,11 @@ protected:
         Frames(200);
         peer.Connect("127.0.0.1", stage.Port());
     }
+    struct Alone {}; // before the first screen, with no model yet
+    HandTest(Alone, std::vector<std::string> arguments) : StageTest(With(std::move(arguments)))
+    {
+        Frames(60);
+    }
     struct WithoutDesktop {};
     explicit HandTest(WithoutDesktop) : StageTest(With({"--set", "local_model=new"}))
     {
