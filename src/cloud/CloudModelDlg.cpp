@@ -3,6 +3,7 @@
 #include "cloud/CloudSession.h"
 #include "cloud/HandFeatures.h"
 #include "cloud/InflatedStream.h"
+#include "cloud/T_PlaceWarehouseModel.h"
 #include "core/MessageBox.h"
 #include "core/SceneLoader.h"
 #include "engine/platform/Net.h"
@@ -32,7 +33,9 @@ HttpRequest AccountRequest(const std::string& action)
     constexpr std::chrono::seconds FROM_1601_TO_1970{11'644'473'600};
     const Ticks now =
         std::chrono::duration_cast<Ticks>(Clock::Date().time_since_epoch()) + FROM_1601_TO_1970;
+    constexpr size_t LONGEST = 1 << 20; // bytes of an answer
     HttpRequest request;
+    request.longest_answer = LONGEST;
     request.url = url + CloudIdentity::Models().device_key + "?t=" + std::to_string(now.count());
     return request;
 }
@@ -64,7 +67,8 @@ std::string CachedText(const ModelDesc& model)
     const auto cached = CloudCache::Find(model.hash);
     if (!cached)
         return "";
-    return cached->complete ? "cached " : "got so far " + LocalFileDesc::SizeText(cached->size);
+    return cached->complete ? "cached "
+                            : "got so far " + T_PlaceWarehouseModel::GetModelSizeHint(cached->size);
 }
 
 } // namespace

@@ -6,6 +6,7 @@
 
 #include <boost/core/demangle.hpp>
 
+#include "cloud/T_PlaceWarehouseModel.h"
 #include "core/MessageBox.h"
 #include "core/Offered.h"
 #include "core/SceneLoader.h"
@@ -97,25 +98,11 @@ std::string LocalFileDesc::Name() const
     return filename.stem().string();
 }
 
-std::string LocalFileDesc::SizeText(int64_t bytes)
-{
-    constexpr std::array UNITS{" B", " KB", " MB", " GB", " TB"};
-    constexpr double STEP = 1024;
-    auto size = double(bytes);
-    size_t unit = 0;
-    for (; size >= STEP && unit + 1 < UNITS.size(); ++unit)
-        size /= STEP;
-    std::string text = NumberText(size, 1);
-    if (text.ends_with(".0"))
-        text.resize(text.size() - 2);
-    return text + UNITS[unit];
-}
-
 std::string LocalFileDesc::GetSmallText(Date now) const
 {
     if (IsCurrentlyEditing())
         return "<b>opened</b>";
-    const std::string size_text = size ? SizeText(*size) : "";
+    const std::string size_text = size ? T_PlaceWarehouseModel::GetModelSizeHint(*size) : "";
     const std::string date_text = mtime ? DateText(*mtime, now) : "";
     return size_text + (size && mtime ? " - " : "") + date_text;
 }

@@ -24,7 +24,6 @@ struct LocalFileDesc {
     // "1.4 MB - yesterday at 09:05", in the system's time zone. Rich text.
     std::string GetSmallText(Date now) const;
     bool IsCurrentlyEditing() const;
-    static std::string SizeText(int64_t bytes); // "1.4 MB"
 };
 
 class LocalFiles : public PopulationDlg {
