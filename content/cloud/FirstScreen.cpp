@@ -2,6 +2,7 @@
 
 #include "cloud/CloudModelDlg.h"
 #include "content/cloud/CollabCode.h"
+#include "link/ExtraUnityAndroid.h"
 
 using namespace engine;
 using namespace parts;
@@ -224,4 +225,9 @@ ENGINE_TEMPLATE("Dialogs/CloudModelDlg", [](SceneObject& root) {
     dialog->handTrackingEnableText = AddSetting(AtBottom(AddRect(settings, "Row"), 0, SETTING),
                                                 "Gestures", "Bare hands can:", change);
     change->on_click.Bind(dialog, [](CloudModelDlg& d) { d.HandTrackingBtnClick(); });
+})
+
+ENGINE_AFTER_TEMPLATES([] {
+    Resource<ExtraUnityAndroid>("ExtraUnityAndroid")->cloudOpenCmdPrefab =
+        Resource<SceneObject>("Selecting/Main Menu");
 })

@@ -71,7 +71,9 @@ public:
     }
     void OpenMainMenu()
     {
-        Take("Main Menu");
+        HoldCommand("Main Menu");
+        Hand({{"primary", false}});
+        Frames(5);
         ASSERT_TRUE(Shows("Collaborate"));
     }
     std::vector<std::string> TextsOf(const std::string& name)
@@ -184,6 +186,34 @@ TEST_F(FirstScreen, StandsThereAtTheFirstStartAndKeepsTheHeadsetsKey)
         EXPECT_THAT(line, Not(HasSubstr(key)));
 }
 
+TEST_F(FirstScreen, ShowsTheNewestCodeForAnAccount)
+{
+    auto headset = Start({"unity_cloud_model_dlg_page=1"});
+    const std::string path = "/checkout/oculus/register/";
+    ASSERT_TRUE(headset->Shows("HTTP/1.1 404"));
+    Page(path, "oops");
+    headset->Press("refresh");
+    ASSERT_TRUE(headset->Shows("Failed to get code"));
+    EXPECT_THAT(Requests().at(0), testing::MatchesRegex(path + "[A-Z]{32}\\?t=133485.*"));
+
+    // The answer to the first press comes after that to the second one.
+    Page(path, "", {{"hold", true}});
+    headset->Press("refresh");
+    ASSERT_TRUE(headset->FramesUntil([&] { return Requests().size() == 3; }));
+    const std::string old = Requests().back();
+    const Json result{{"result", {{"short_id", "4711"}}}};
+    Page(path.substr(0, path.size() - 1), result); // shorter: the old request still waits
+    cloud.Do({{"do", "page"}, {"path", old}, {"hold", true}});
+    headset->Press("refresh");
+    ASSERT_TRUE(headset->FramesUntil([&] { return Requests().size() == 4; }));
+    Page(path, result);
+    ASSERT_TRUE(headset->Shows("4711"));
+    Page(old, {{"result", {{"short_id", "1147"}}}});
+    headset->Frames(100);
+    EXPECT_TRUE(headset->FindText("4711"));
+    EXPECT_FALSE(headset->FindText("1147"));
+}
+
 TEST_F(FirstScreen, LeadsIntoANewFileInWhichOneDraws)
 {
     auto headset = Start();
@@ -202,6 +232,49 @@ TEST_F(FirstScreen, LeadsIntoANewFileInWhichOneDraws)
     EXPECT_GT(engine::ListFiles(folder.path / "documents" / "Quorvane").at(0).size, empty);
 }
 
+TEST_F(FirstScreen, GoesOnSavingARenamedFileUnderItsNewName)
+{
+    const engine::Path models = folder.path / "documents" / "Quorvane";
+    {
+        auto headset = Start({"local_model=new"});
+        headset->Frames(200);
+    }
+    const auto untitled = engine::ReadFile(models / "Untitled 1.quorvane");
+    std::filesystem::remove(models / "Untitled 1.quorvane");
+    for (const char* name : {"a", "B", "c"})
+        engine::SaveFile(models / (std::string(name) + ".quorvane"), untitled);
+
+    auto headset = Start({"unity_cloud_model_dlg_page=3"});
+    ASSERT_TRUE(headset->FramesUntil([&] { return headset->FindLine("c").has_value(); }));
+    EXPECT_GT(headset->FindLine("a")->at(1), headset->FindLine("B")->at(1)); // above it
+
+    auto rename = [&](const std::string& name) {
+        headset->PressLine("a");
+        headset->Press("rename");
+        ASSERT_TRUE(headset->Shows("Rename File"));
+        headset->Type(name);
+        headset->Frames(20);
+    };
+    rename("c"); // is taken
+    EXPECT_TRUE(headset->FindLine("a"));
+    EXPECT_EQ(engine::ListFiles(models, ".quorvane").size(), 3);
+
+    headset->PressLine("a");
+    headset->PressLine("open");
+    ASSERT_TRUE(headset->Shows("choose tool"));
+    headset->OpenMainMenu();
+    EXPECT_TRUE(headset->FindText("<b>opened</b>"));
+    rename("kitchen");
+    EXPECT_TRUE(headset->FindLine("kitchen"));
+    headset->PressObject("Close");
+    headset->Take("T_Pencil");
+    headset->Tip({0, 1, 0.6});
+    headset->Drag({0.4, 1, 0.6});
+    EXPECT_EQ(headset->stage.Quit(), 0);
+    EXPECT_FALSE(std::filesystem::exists(models / "a.quorvane"));
+    EXPECT_GT(engine::ReadFile(models / "kitchen.quorvane").size(), untitled.size());
+}
+
 TEST_F(FirstScreen, JoinsASessionByItsCode)
 {
     auto headset = Start({"unity_cloud_model_dlg_page=2", "unity_collaboration_code=000000000"});
@@ -215,6 +288,33 @@ TEST_F(FirstScreen, JoinsASessionByItsCode)
     ASSERT_TRUE(headset->Hides("On this headset"));
     EXPECT_TRUE(Came({{"text", {{"cmd", "multiedit"}, {"hash", "123456789"}}}}));
     EXPECT_TRUE(headset->Shows("choose tool"));
+}
+
+TEST_F(FirstScreen, LeavesALinkAloneThroughWhichADesktopWorks)
+{
+    auto headset = Start();
+    ASSERT_TRUE(headset->Shows(CODE));
+    FromDesktop({{"do", "model"}, {"name", "box"}}, relay);
+    ASSERT_TRUE(headset->Hides("On this headset"));
+    headset->Tip({0, 1.3, 0.45});
+    ASSERT_TRUE(headset->Shows("choose tool"));
+    headset->OpenMainMenu();
+    EXPECT_TRUE(headset->FindText("connected to SketchUp"));
+    headset->PressObject("Close");
+    headset->Take("T_Pencil");
+    headset->Tip({0, 0, 0});
+    headset->Drag({-0.5, 0, 0});
+    EXPECT_TRUE(headset->FramesUntil([&] {
+        try {
+            FromDesktop({{"do", "wait"}, {"record", {{"cmd", "edit_add_edge"}}}, {"within", 0}},
+                        relay);
+            return true;
+        } catch (const std::runtime_error&) {
+            return false;
+        }
+    }));
+    EXPECT_TRUE(Came({{"path", "/cloudsession/d1"}}));
+    EXPECT_FALSE(Came({{"path", "/cloudsession/d1"}})); // no second one
 }
 
 TEST_F(FirstScreen, ReturnsWhenAModelOfTheCloudDoesntCome)
@@ -236,4 +336,99 @@ TEST_F(FirstScreen, ReturnsWhenAModelOfTheCloudDoesntCome)
     auto headset = Start();
     ASSERT_TRUE(headset->Shows("House"));
     EXPECT_TRUE(headset->FindText("cached "));
+}
+
+TEST_F(FirstScreen, GoesWithTheModelOfADesktopThatTookItsTime)
+{
+    auto headset = Start();
+    ASSERT_TRUE(headset->Shows(CODE));
+    headset->peer.Connect("127.0.0.1", headset->stage.Port());
+    ASSERT_TRUE(headset->Hides("Collaborate"));
+    ASSERT_TRUE(headset->Shows("Collaborate"));
+    headset->Load(peers::MakeBox());
+    headset->Frames(10);
+    EXPECT_FALSE(headset->FindText("Collaborate"));
+}
+
+TEST_F(FirstScreen, AsksTheCloudOfTheSettingsAlone)
+{
+    peers::Cloud other;
+    auto headset = Start({"unity_cloud_model_dlg_page=1"});
+    SendModels(*headset, Json::array(), Json::array(), "");
+    headset->peer.Connect("127.0.0.1", headset->stage.Port());
+    headset->Load(peers::MakeBox());
+    const std::string url = "http://127.0.0.1:" + std::to_string(other.Port());
+    headset->peer.Send({{{"cmd", "setconfig"}, {"name", "cloud_server"}, {"names", {url}}}, {}});
+    headset->peer.Flush();
+    headset->Frames(100);
+    const size_t before = Requests().size();
+    headset->OpenMainMenu();
+    EXPECT_TRUE(headset->FramesUntil([&] { return Requests().size() > before; }));
+    EXPECT_TRUE(other.Do({{"do", "requests"}}).at("requests").empty());
+}
+
+TEST_F(FirstScreen, ForgetsAnAccountAtOnce)
+{
+    auto headset = Start({"unity_cloud_model_dlg_page=1"});
+    SendModels(*headset, Json::array(), {{{"name", "Kitchen <b>"}, {"hash", "k"}}}, "Studio");
+    ASSERT_TRUE(headset->Shows("Kitchen <b>"));
+    EXPECT_TRUE(headset->FindText("Connected to account 'Studio'"));
+    const size_t before = Requests().size();
+    cloud.Do({{"do", "page"}, {"path", "/checkout/oculus/unassociate/"}, {"hold", true}});
+    headset->PressObject("Knob");
+    headset->Press("log out");
+    ASSERT_TRUE(headset->FramesUntil([&] { return Requests().size() > before; }));
+    EXPECT_FALSE(headset->FindText("Kitchen"));
+    EXPECT_THAT(Requests().back(), StartsWith("/checkout/oculus/unassociate/"));
+    headset->Frames(100);
+    EXPECT_EQ(Requests().size(), before + 1);
+    cloud.Do({{"do", "page"}, {"path", "/checkout/oculus/unassociate/"}});
+    ASSERT_TRUE(headset->FramesUntil([&] { return Requests().size() == before + 2; }));
+    EXPECT_THAT(Requests().back(), StartsWith("/checkout/oculus/register/"));
+}
+
+TEST_F(FirstScreen, ExportsAFileAndDeletesItForGood)
+{
+    const engine::Path documents = folder.path / "documents";
+    auto headset = Start({"local_model=new", "unity_cloud_model_dlg_page=3"});
+    headset->Frames(150);
+    headset->OpenMainMenu();
+    for (const char* sentence : {"have been written\non the headset", "have been written\nagain"}) {
+        headset->PressLine("Untitled 1");
+        headset->Press("export to COLLADA");
+        ASSERT_TRUE(headset->Shows("Export successful"));
+        EXPECT_TRUE(headset->FindText(sentence));
+        headset->PressLine("OK");
+        headset->Frames(60);
+    }
+    EXPECT_TRUE(std::filesystem::exists(documents / "VRExport" / "Untitled 1.dae"));
+
+    headset->PressLine("Untitled 1");
+    headset->Press("delete...");
+    ASSERT_TRUE(headset->Shows("delete the current model?"));
+    headset->PressLine("Delete");
+    EXPECT_TRUE(headset->Hides("Untitled 1"));
+    headset->PressObject("Close");
+    headset->Take("T_Pencil");
+    headset->Tip({0, 1, 0.6});
+    headset->Drag({0.4, 1, 0.6});
+    EXPECT_EQ(headset->stage.Quit(), 0);
+    EXPECT_TRUE(engine::ListFiles(documents / "Quorvane").empty());
+}
+
+TEST_F(FirstScreen, LeavesNothingBehindWhenItCloses)
+{
+    auto headset = Start({"local_model=new", "unity_cloud_model_dlg_page=2"});
+    headset->Frames(150);
+    auto open_and_close = [&] {
+        headset->OpenMainMenu();
+        for (const char* page : {"Demo", "My account", "On this headset", "Collaborate"})
+            headset->PressLine(page);
+        headset->PressObject("Close");
+    };
+    open_and_close();
+    const auto once = headset->Live();
+    for (int i = 0; i < 5; ++i)
+        open_and_close();
+    EXPECT_EQ(headset->Live(), once);
 }
