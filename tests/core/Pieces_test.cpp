@@ -18,19 +18,19 @@ struct Thing {
     std::array<int, 37> values;
 };
 
-std::size_t MappedBytes()
+std::size_t UsedBytes()
 {
     std::ifstream status("/proc/self/statm");
-    std::size_t pages = 0;
-    status >> pages;
-    return pages * 4096;
+    std::size_t mapped = 0, resident = 0; // in pages
+    status >> mapped >> resident;
+    return resident * 4096;
 }
 
 } // namespace
 
 TEST(Pieces, HoldThingsThatEndInAnyOrderOnAnyThread)
 {
-    const std::size_t before = MappedBytes();
+    const std::size_t before = UsedBytes();
     constexpr int COUNT = 200'000; // of 148 bytes: some 15 pieces
     for (int round = 0; round < 8; round++) {
         std::vector<std::shared_ptr<Thing>> things;
@@ -51,7 +51,7 @@ TEST(Pieces, HoldThingsThatEndInAnyOrderOnAnyThread)
         for (auto& end : ends)
             end.join();
     }
-    EXPECT_LT(MappedBytes(), before + (100 << 20)) << "eight rounds would have kept 240 MB";
+    EXPECT_LT(UsedBytes(), before + (100 << 20)) << "eight rounds would have kept 240 MB";
 }
 
 TEST(Pieces, AreLeftToThoseWhoAskForThem)
