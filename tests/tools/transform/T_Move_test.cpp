@@ -123,7 +123,9 @@ TEST_F(MoveTest, AGroupIsCarriedAndLeavesNothingBehind)
         if (i == 2)
             objects = LiveCount<SceneObject>() + LiveCount<Mesh>();
     }
-    EXPECT_LE(LiveCount<SceneObject>() + LiveCount<Mesh>(), objects);
+    // The last answer may still be on its way.
+    EXPECT_TRUE(
+        FramesUntil([&] { return LiveCount<SceneObject>() + LiveCount<Mesh>() <= objects; }));
 }
 
 TEST_F(MoveTest, ALockedGroupStays)
