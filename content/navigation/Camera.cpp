@@ -15,17 +15,6 @@ using namespace engine;
 
 namespace {
 
-Ref<SceneObject> AddPart(Ref<Transform> parent, const char* name, Ref<Mesh> mesh,
-                         const char* material, Vector3 at = Vector3(0), Vector3 size = Vector3(1))
-{
-    auto part = SceneObject::Create(name, parent);
-    part->transform->SetLocalPosition(at);
-    part->transform->SetLocalScale(size);
-    part->Add<MeshHolder>()->mesh = mesh;
-    part->Add<MeshRenderer>()->materials = {Resource<Material>(material)};
-    return part;
-}
-
 // ── The frame: the picture, and below it a line with words ──
 
 constexpr float WIDTH = 0.2f, HEIGHT = WIDTH * 9 / 16, BORDER = 0.004f, LINE = 0.016f; // metres

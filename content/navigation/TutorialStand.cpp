@@ -29,19 +29,6 @@ ENGINE_MATERIAL("Tutorial/Lit Outline", "Silhouette", [](Material& m) {
 
 namespace {
 
-Ref<SceneObject> AddPart(Ref<Transform> parent, const char* name, Ref<Mesh> mesh,
-                         const char* material, Vector3 at = Vector3(0), Vector3 size = Vector3(1),
-                         Vector3 angles = Vector3(0))
-{
-    auto part = SceneObject::Create(name, parent);
-    part->transform->SetLocalPosition(at);
-    part->transform->SetLocalRotation(Euler(angles));
-    part->transform->SetLocalScale(size);
-    part->Add<MeshHolder>()->mesh = mesh;
-    part->Add<MeshRenderer>()->materials = {Resource<Material>(material)};
-    return part;
-}
-
 Ref<RectTransform> AddCanvas(Ref<Transform> parent, const char* name, Vector3 at, Vector2 size,
                              float unit)
 {

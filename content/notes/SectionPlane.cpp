@@ -3,6 +3,7 @@
 #include "content/OverlayIds.h"
 #include "content/tools/framework/Toolbox.h"
 #include "content/tools/transform/Looks.h"
+#include "content/vrui/Solids.h"
 #include "engine/scene/Template.h"
 #include "notes/T_SectionPlane.h"
 
@@ -12,24 +13,17 @@ namespace {
 
 constexpr float HALF = 0.03f; // metres; a hand takes the plane up to 4.5 cm from its middle
 
-void AddPart(SceneObject& root, const char* material, Vector3 at, Vector3 size)
-{
-    auto part = SceneObject::Create("Frame", root.transform);
-    part->Add<MeshHolder>()->mesh = Resource<Mesh>("Cube");
-    part->Add<MeshRenderer>()->materials = {Resource<Material>(material)};
-    part->transform->SetLocalPosition(at);
-    part->transform->SetLocalScale(size);
-}
-
 void AddFrame(SceneObject& root, const char* frame, const char* pane, float half = HALF)
 {
+    const auto cube = Resource<Mesh>("Cube");
     const float thickness = half / 10, length = 2 * half + thickness;
     for (float side : {-half, half}) {
-        AddPart(root, frame, {side, 0, 0}, {thickness, length, thickness});
-        AddPart(root, frame, {0, side, 0}, {length, thickness, thickness});
+        AddPart(root.transform, "Frame", cube, frame, {side, 0, 0}, {thickness, length, thickness});
+        AddPart(root.transform, "Frame", cube, frame, {0, side, 0}, {length, thickness, thickness});
     }
     if (pane)
-        AddPart(root, pane, Vector3(0), {2 * half, 2 * half, thickness / 4});
+        AddPart(root.transform, "Frame", cube, pane, Vector3(0),
+                {2 * half, 2 * half, thickness / 4});
     arrows::AddStraight(root, frame, Vector3(0), {0, 0, half}, thickness,
                         {.radius = half / 5, .length = half / 2.5f});
 }

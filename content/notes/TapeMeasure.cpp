@@ -3,6 +3,7 @@
 #include "content/OverlayIds.h"
 #include "content/tools/drawing/Pointers.h"
 #include "content/tools/framework/Toolbox.h"
+#include "content/vrui/Solids.h"
 #include "notes/T_TapeMeasure.h"
 
 using namespace engine;
@@ -10,26 +11,21 @@ using namespace pointers;
 
 namespace {
 
-void AddPart(SceneObject& root, const char* material, Ref<Mesh> mesh, Vector3 at, Vector3 size)
-{
-    auto part = SceneObject::Create("Part", root.transform);
-    part->Add<MeshHolder>()->mesh = mesh;
-    part->Add<MeshRenderer>()->materials = {Resource<Material>(material)};
-    part->transform->SetLocalPosition(at);
-    part->transform->SetLocalScale(size);
-}
-
 // The point of the tape lies at the hand's tip, the case above it.
 void AddTape(SceneObject& root)
 {
     auto cube = Resource<Mesh>("Cube");
-    AddPart(root, "Pointers/Black", cube, {0, 0.001f, 0}, {0.0015f, 0.006f, 0.006f});
-    AddPart(root, "Pointers/Yellow", cube, {0.009f, 0.0035f, 0}, {0.018f, 0.001f, 0.006f});
-    AddPart(root, "Pointers/Orange", cube, {0.026f, 0.01f, 0}, {0.02f, 0.02f, 0.01f});
+    AddPart(root.transform, "Part", cube, "Pointers/Black", {0, 0.001f, 0},
+            {0.0015f, 0.006f, 0.006f});
+    AddPart(root.transform, "Part", cube, "Pointers/Yellow", {0.009f, 0.0035f, 0},
+            {0.018f, 0.001f, 0.006f});
+    AddPart(root.transform, "Part", cube, "Pointers/Orange", {0.026f, 0.01f, 0},
+            {0.02f, 0.02f, 0.01f});
 }
 void AddBall(SceneObject& root, const char* material)
 {
-    AddPart(root, material, Resource<Mesh>("Sphere"), Vector3(0), Vector3(0.014f));
+    AddPart(root.transform, "Part", Resource<Mesh>("Sphere"), material, Vector3(0),
+            Vector3(0.014f));
 }
 
 } // namespace

@@ -10,21 +10,13 @@ using namespace engine;
 
 namespace {
 
-void AddPart(SceneObject& root, const char* material, Ref<Mesh> mesh, Vector3 at, Vector3 size)
-{
-    auto part = SceneObject::Create("Part", root.transform);
-    part->Add<MeshHolder>()->mesh = mesh;
-    part->Add<MeshRenderer>()->materials = {Resource<Material>(material)};
-    part->transform->SetLocalPosition(at);
-    part->transform->SetLocalScale(size);
-}
-
 // Its rays lie across the line along which the hand points, so whoever looks along it sees them.
 void AddSun(SceneObject& root, bool rays_go_out)
 {
     constexpr float BALL = 0.022f, INNER = 0.016f, OUTER = 0.034f;
     constexpr int RAYS = 8;
-    AddPart(root, "Pointers/Yellow", Resource<Mesh>("Sphere"), Vector3(0), Vector3(BALL));
+    AddPart(root.transform, "Part", Resource<Mesh>("Sphere"), "Pointers/Yellow", Vector3(0),
+            Vector3(BALL));
     for (int i = 0; i < RAYS; ++i) {
         const Vector3 out = Euler({0, 0, 360.0f * float(i) / RAYS}) * Vector3(0, 1, 0);
         const Vector3 from = out * (rays_go_out ? INNER : OUTER),
@@ -37,12 +29,14 @@ void AddSun(SceneObject& root, bool rays_go_out)
 void AddCamera(SceneObject& root)
 {
     auto cube = Resource<Mesh>("Cube");
-    AddPart(root, "Pointers/Steel", cube, {0, 0, -0.006f}, {0.04f, 0.026f, 0.014f});
-    AddPart(root, "Pointers/Steel", cube, {-0.01f, 0.016f, -0.006f}, {0.012f, 0.006f, 0.01f});
+    AddPart(root.transform, "Part", cube, "Pointers/Steel", {0, 0, -0.006f},
+            {0.04f, 0.026f, 0.014f});
+    AddPart(root.transform, "Part", cube, "Pointers/Steel", {-0.01f, 0.016f, -0.006f},
+            {0.012f, 0.006f, 0.01f});
     Solids lens;
     lens.AddTurned({{0, 0}, {0.009f, 0}, {0.009f, 0}, {0.008f, 0.01f}, {0.008f, 0.01f}, {0, 0.01f}},
                    Placed(Vector3(0), {90, 0, 0}), 24);
-    AddPart(root, "Pointers/Black", lens.Finish("Lens"), Vector3(0), Vector3(1));
+    AddPart(root.transform, "Part", lens.Finish("Lens"), "Pointers/Black", Vector3(0), Vector3(1));
     // What it sees: a frame, and its corners joined to the lens.
     const std::vector<Vector3> frame{{-0.032f, -0.02f, 0.06f},
                                      {0.032f, -0.02f, 0.06f},

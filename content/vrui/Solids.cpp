@@ -1,5 +1,7 @@
 #include "content/vrui/Solids.h"
 
+#include "engine/scene/Template.h"
+
 using namespace engine;
 
 Matrix4x4 Placed(Vector3 at, Vector3 angles, Vector3 scale)
@@ -84,4 +86,16 @@ Ref<Mesh> Solids::Finish(const char* name)
     mesh->ComputeBounds();
     mesh->Changed();
     return mesh;
+}
+
+Ref<SceneObject> AddPart(Ref<Transform> parent, const char* name, Ref<Mesh> mesh,
+                         const char* material, Vector3 at, Vector3 size, Vector3 angles)
+{
+    auto part = SceneObject::Create(name, parent);
+    part->transform->SetLocalPosition(at);
+    part->transform->SetLocalRotation(Euler(angles));
+    part->transform->SetLocalScale(size);
+    part->Add<MeshHolder>()->mesh = mesh;
+    part->Add<MeshRenderer>()->materials = {Resource<Material>(material)};
+    return part;
 }

@@ -24,3 +24,10 @@ private:
 
 engine::Matrix4x4 Placed(engine::Vector3 at, engine::Vector3 angles = engine::Vector3(0),
                          engine::Vector3 scale = engine::Vector3(1));
+
+// A child that shows a mesh.
+engine::Ref<engine::SceneObject> AddPart(engine::Ref<engine::Transform> parent, const char* name,
+                                         engine::Ref<engine::Mesh> mesh, const char* material,
+                                         engine::Vector3 at = engine::Vector3(0),
+                                         engine::Vector3 size = engine::Vector3(1),
+                                         engine::Vector3 angles = engine::Vector3(0));

@@ -40,17 +40,7 @@ Content Read(IDeserialization& deser)
     for (int parts = deser.NextInt(); parts > 0; --parts) {
         const Color color = deser.NextColor();
         SubMesh part;
-        part.topology = Topology(deser.NextInt());
-        switch (part.topology) {
-        case Topology::Triangles:
-        case Topology::Quads:
-        case Topology::Lines:
-        case Topology::LineStrip:
-        case Topology::Points:
-            break;
-        default:
-            throw BadRecord("a recorded mesh of an unknown topology");
-        }
+        part.topology = RecordedTopology(deser.NextInt());
         for (int count = deser.NextInt(); count > 0; --count) {
             const int index = deser.NextInt();
             if (index < 0 || size_t(index) >= content.vertices.size())
@@ -103,4 +93,18 @@ void O_Geometry::DeserializeOverlay(IDeserialization& deser, Vector3)
     mesh_renderer->materials = std::move(content.materials);
     mesh_filter->mesh = made.Get();
     mesh = std::move(made);
+}
+
+Topology RecordedTopology(int number)
+{
+    const auto topology = Topology(number);
+    switch (topology) {
+    case Topology::Triangles:
+    case Topology::Quads:
+    case Topology::Lines:
+    case Topology::LineStrip:
+    case Topology::Points:
+        return topology;
+    }
+    throw BadRecord("a mesh of an unknown topology");
 }

@@ -17,3 +17,6 @@ private:
     engine::Ref<engine::MeshHolder> mesh_filter;
 };
 BOOST_DESCRIBE_STRUCT(O_Geometry, (Overlay), ())
+
+// As a packet or a recording numbers them; BadRecord: there is none like it.
+engine::Topology RecordedTopology(int number);

@@ -5,6 +5,7 @@
 #include "link/ExecuteOp.h"
 #include "link/IUserSide.h"
 #include "tools/overlays/NoteRibbons.h"
+#include "tools/overlays/O_Geometry.h"
 #include "tools/overlays/SelectionAssets.h"
 
 using namespace engine;
@@ -168,17 +169,7 @@ void O_Mesh::DeserializeOverlay(IDeserialization& deser, Vector3)
                         mat2 = deser.NextPlainOrSilhouetteMat();
     const int header = deser.NextInt();
     SubMesh part;
-    part.topology = Topology(header >> TOPOLOGY_SHIFT);
-    switch (part.topology) {
-    case Topology::Triangles:
-    case Topology::Quads:
-    case Topology::Lines:
-    case Topology::LineStrip:
-    case Topology::Points:
-        break;
-    default:
-        throw BadRecord("a mesh of an unknown topology");
-    }
+    part.topology = RecordedTopology(header >> TOPOLOGY_SHIFT);
     std::vector<Vector3> vertices(size_t(deser.CheckVectors(header & (HAS_NORMALS - 1))));
     for (Vector3& vertex : vertices)
         vertex = deser.NextVector3();
