@@ -1,14 +1,16 @@
 #include "core/Pieces.h"
 
+#include <algorithm>
 #include <array>
-#include <cstring>
-#include <fstream>
+#include <cstdint>
 #include <random>
-#include <string>
+#include <set>
 #include <thread>
 #include <vector>
 
 #include <gtest/gtest.h>
+
+#include <sys/mman.h>
 
 namespace {
 
@@ -18,19 +20,20 @@ struct Thing {
     std::array<int, 37> values;
 };
 
-std::size_t UsedBytes()
+constexpr std::size_t PIECE = 2 << 20;
+
+// Other memory may lie there by now, but not in many places.
+bool IsMapped(std::uintptr_t address)
 {
-    std::ifstream status("/proc/self/statm");
-    std::size_t mapped = 0, resident = 0; // in pages
-    status >> mapped >> resident;
-    return resident * 4096;
+    unsigned char resident;
+    return mincore(reinterpret_cast<void*>(address), 1, &resident) == 0;
 }
 
 } // namespace
 
 TEST(Pieces, HoldThingsThatEndInAnyOrderOnAnyThread)
 {
-    const std::size_t before = UsedBytes();
+    std::set<std::uintptr_t> pieces;
     constexpr int COUNT = 200'000; // of 148 bytes: some 15 pieces
     for (int round = 0; round < 8; round++) {
         std::vector<std::shared_ptr<Thing>> things;
@@ -39,6 +42,8 @@ TEST(Pieces, HoldThingsThatEndInAnyOrderOnAnyThread)
             for (int i = 0; i < COUNT; i++)
                 things.push_back(Pieces::Make<Thing>(i));
         }).join();
+        for (const auto& thing : things)
+            pieces.insert(reinterpret_cast<std::uintptr_t>(thing.get()) / PIECE * PIECE);
         std::shuffle(things.begin(), things.end(), std::minstd_rand(round));
         std::vector<std::thread> ends;
         for (int part = 0; part < 4; part++)
@@ -51,7 +56,9 @@ TEST(Pieces, HoldThingsThatEndInAnyOrderOnAnyThread)
         for (auto& end : ends)
             end.join();
     }
-    EXPECT_LT(UsedBytes(), before + (100 << 20)) << "eight rounds would have kept 240 MB";
+#ifndef __SANITIZE_ADDRESS__ // whose things have memory of their own, and which finds lost ones
+    EXPECT_LT(std::ranges::count_if(pieces, IsMapped), 60) << "eight rounds would have kept 120";
+#endif
 }
 
 TEST(Pieces, AreLeftToThoseWhoAskForThem)
