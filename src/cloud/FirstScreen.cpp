@@ -35,7 +35,7 @@ void FirstScreen::CloseCloudModelDialog()
     PopupDialogsContainer::CloseDialog<CloudModelDlg>();
 }
 
-bool FirstScreen::AutoShowCloudModel()
+void FirstScreen::AutoShowCloudModel()
 {
     constexpr float PATIENCE = 5; // seconds for a desktop that has connected to send its model
     // Metres. It is taller than a message box, and leaves those in front of it free.
@@ -45,7 +45,7 @@ bool FirstScreen::AutoShowCloudModel()
     const bool joins_session = bool(Offered<ICodePanel>());
     if (CloudModelDlg::Current() || CloudIdentity::LoadingModelStarted() || model_comes ||
         joins_session)
-        return true;
+        return;
     const auto place = MessageBoxDialog::BeforeHead()->transform;
     place->SetPosition(place->Position() + Vector3(0, HIGHER, 0));
     auto dialog = CloudModelDlg::Open({.move_closer = -BEHIND_BOXES, .in_front_of = place});
@@ -53,7 +53,6 @@ bool FirstScreen::AutoShowCloudModel()
         if (button->object->name == "Close")
             button->object->SetActive(false); // there is nothing behind it
     opened_by_itself = dialog->object->Get<PopupDialog>();
-    return true;
 }
 
 void FirstScreen::ShowCloudModelCmd(Controller& ctrl)

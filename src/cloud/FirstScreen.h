@@ -16,7 +16,7 @@ public:
     FirstScreen(const FirstScreen&) = delete;
 
     void CloseCloudModelDialog() override;
-    bool AutoShowCloudModel() override; // true: to be asked again until a model is there
+    void AutoShowCloudModel() override;
     void ShowCloudModelCmd(Controller& ctrl) override;
     void UpdatedLocalFiles() override;
 

@@ -23,21 +23,12 @@ std::string T_PlaceWarehouseModel::GetModelSizeHint(int64_t model_size)
     return text + UNITS[unit];
 }
 
-bool T_PlaceWarehouseModel::HandleHover(Controller&)
-{
-    throw std::logic_error("should not be used");
-}
-
 void T_PlaceWarehouseModel::HandleDrag(Controller& follow_ctrl, Ref<Controller> other_ctrl)
 {
-    Pick pick =
-        FindClosest(follow_ctrl, SnapCodes::ACCEPT_REFERENTIAL | SnapCodes::ACCEPT_ANYGROUP);
-    AddOtherInputPointsLockable(other_ctrl, pick, {});
-    AutoAdjust(pick, {.follow_ctrl = &follow_ctrl});
+    const Pick pick = FindPlace(follow_ctrl, other_ctrl);
     const std::string size =
         mdl->model_size > 0 ? " (" + GetModelSizeHint(mdl->model_size) + ")" : "";
     CustomHintAndInputPoint(follow_ctrl, pick, "download" + size);
-    pick->FlashSnatchIcon(true);
     target_position = pick->GetPoint();
     OverlayPointer(target_position, Quaternion(1, 0, 0, 0), warehouseBoxPrefab);
 }
@@ -54,12 +45,6 @@ void T_PlaceWarehouseModel::HandleAccept()
     download->center = nat.Point3a(target_position);
     ExecuteOp::ExecuteOperations(
         nat, {download, FindTool<T_Select>()->apply_place_warehouse_model->KeepSelected()});
-}
-
-void T_PlaceWarehouseModel::HandleCancel()
-{
-    if (auto done = std::exchange(reenable, {}))
-        done();
 }
 
 void T_PlaceWarehouseModel::BlinkingWhileWaitingOverlayPointer(const O_Pointer& ptr)

@@ -2,12 +2,10 @@
 // Places a model from the warehouse: a box stands where the hand snaps, and the desktop downloads
 // the model to there. The page of the warehouse starts it. Main thread.
 
-#include <functional>
-
 #include "cloud/WarehouseData.h"
-#include "tools/snapping/SnappingTool.h"
+#include "tools/snapping/PlacingTool.h"
 
-class T_PlaceWarehouseModel : public SnappingTool {
+class T_PlaceWarehouseModel : public PlacingTool {
 public:
     struct KDownloadModel : KBase {
         std::string cmd = "edit_download_model";
@@ -18,13 +16,9 @@ public:
 
     engine::Ref<O_Pointer> warehouseBoxPrefab; // set in the template
     WarehouseData::Model mdl;
-    std::function<void()> reenable; // at the end of each use
 
-    bool HandleHover(Controller& ctrl) override; // never asked
     void HandleDrag(Controller& follow_ctrl, engine::Ref<Controller> other_ctrl) override;
     void HandleAccept() override;
-    void HandleCancel() override;
-    bool EnableMenuButton() override { return false; }
 
 private:
     static void BlinkingWhileWaitingOverlayPointer(const O_Pointer& ptr);

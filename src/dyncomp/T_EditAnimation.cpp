@@ -77,11 +77,6 @@ void T_EditAnimation::StartEditingAnimation(T_Animation& t_animation, const Grou
     edit.Begin(std::move(begun));
 }
 
-bool T_EditAnimation::HandleHover(Controller&)
-{
-    throw std::logic_error("should not be used");
-}
-
 void T_EditAnimation::HandleDrag(Controller& follow_ctrl, Ref<Controller> other_ctrl)
 {
     if (!edit->dragging)

@@ -22,7 +22,6 @@ public:
 
     void StartEditingAnimation(T_Animation& t_animation, const Group& animate_ggeom);
 
-    bool HandleHover(Controller& controller) override; // never asked
     void HandleDrag(Controller& follow_ctrl, engine::Ref<Controller> other_ctrl) override;
     bool ContinueDragAfterAccept(Controller& follow_ctrl,
                                  engine::Ref<Controller> other_ctrl) override;

@@ -47,8 +47,8 @@ public:
     virtual void RefreshSettingsDialog() = 0;
     virtual void RefreshSettingsAfterModelUpdate() = 0; // if they show something of the model
     virtual void CloseCloudModelDialog() = 0;
-    // Opens it without a way to close it, unless it is open. False: a cloud model is being loaded.
-    virtual bool AutoShowCloudModel() = 0;
+    // Opens it without a way to close it, unless it is open or another model comes.
+    virtual void AutoShowCloudModel() = 0;
 };
 
 // The head, also while nobody offers a user side.

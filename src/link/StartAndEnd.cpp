@@ -146,8 +146,8 @@ Task NetworkConn::StartLogicAndPossiblyInitialDialogBox()
             first_screen->touch_dialog_hint = TouchHint::Shown;
             user->ShowTouchDialogHint(true);
         }
-        if (user && !user->AutoShowCloudModel())
-            break; // a cloud model is being loaded
+        if (user)
+            user->AutoShowCloudModel();
         co_await Seconds(0.5);
     }
 }

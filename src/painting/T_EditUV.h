@@ -25,7 +25,6 @@ public:
     bool StartPickingUVs(Controller& ctrl, const engine::Ray& ray,
                          const std::shared_ptr<FaceDefinition>& face, bool on_front);
 
-    bool HandleHover(Controller&) override { throw std::logic_error("should not be used"); }
     bool EnableMenuButton() override { return false; }
     bool DragClickBothControllers() override { return true; }
     bool AlwaysStopAfterTriggerRelease() override { return true; }

@@ -18,11 +18,6 @@ void T_ApplyLayer::StartTool(std::shared_ptr<const Model::Layer> layer,
     sweep.Begin({.layer = std::move(layer), .reenable = std::move(reenable)});
 }
 
-bool T_ApplyLayer::HandleHover(Controller&)
-{
-    throw std::logic_error("should not be used");
-}
-
 void T_ApplyLayer::HandleDrag(Controller& follow_ctrl, Ref<Controller>)
 {
     const bool pressed = StillPressingDown(follow_ctrl);

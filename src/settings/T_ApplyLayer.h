@@ -18,7 +18,6 @@ public:
     // Before each use. `reenable`: at its end, whichever way it comes.
     void StartTool(std::shared_ptr<const Model::Layer> layer, std::function<void()> reenable);
 
-    bool HandleHover(Controller& controller) override; // never asked
     void HandleDrag(Controller& follow_ctrl, engine::Ref<Controller> other_ctrl) override;
     void HandleAccept() override;
     void HandleCancel() override;

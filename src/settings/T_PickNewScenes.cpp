@@ -20,11 +20,6 @@ void T_PickNewScenes::StartTool(Controller& ctrl)
     StartUsingTool(*this, ctrl, false);
 }
 
-bool T_PickNewScenes::HandleHover(Controller&)
-{
-    throw std::logic_error("should not be used");
-}
-
 // The camera at the hand looks at what the person looks at.
 void T_PickNewScenes::HandleDrag(Controller& follow_ctrl, Ref<Controller>)
 {

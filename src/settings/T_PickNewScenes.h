@@ -25,7 +25,6 @@ public:
 
     void StartTool(Controller& ctrl);
 
-    bool HandleHover(Controller& controller) override; // never asked
     void HandleDrag(Controller& follow_ctrl, engine::Ref<Controller> other_ctrl) override;
     void HandleAccept() override;
     bool ContinueDragAfterAccept(Controller& follow_ctrl,

@@ -8,11 +8,6 @@ using namespace engine;
 
 ENGINE_COMPONENT(T_PickSkyOrientation)
 
-bool T_PickSkyOrientation::HandleHover(Controller&)
-{
-    throw std::logic_error("should not be used");
-}
-
 SkyboxPicker::Orientation T_PickSkyOrientation::GetSkyboxPosition(Vector3 forward)
 {
     const Vector3 angles = EulerDegrees(Look(forward));

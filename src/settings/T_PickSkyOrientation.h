@@ -16,7 +16,6 @@ public:
     std::function<void()> reenable; // at the end of the use: brings the dialog back
     void Setup() { grab.reset(); }  // before each use
 
-    bool HandleHover(Controller& controller) override; // never asked
     void HandleDrag(Controller& follow_ctrl, engine::Ref<Controller> other_ctrl) override;
     void HandleAccept() override;
     bool ContinueDragAfterAccept(Controller&, engine::Ref<Controller>) override { return true; }

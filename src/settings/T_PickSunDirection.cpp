@@ -17,11 +17,6 @@ void T_PickSunDirection::Setup(Quaternion original_sun_direction)
     pointing.Begin({.saved_original_sun_direction = original_sun_direction});
 }
 
-bool T_PickSunDirection::HandleHover(Controller&)
-{
-    throw std::logic_error("should not be used");
-}
-
 void T_PickSunDirection::HandleDrag(Controller& follow_ctrl, Ref<Controller>)
 {
     constexpr double LINE_LENGTH = 500; // metres in the model

@@ -18,7 +18,6 @@ public:
     // Of others in the session. True: not now, since a hand here is pointing; ask again.
     static bool SetSharedSunDirection(const std::vector<double>& parameters);
 
-    bool HandleHover(Controller& controller) override; // never asked
     void HandleDrag(Controller& follow_ctrl, engine::Ref<Controller> other_ctrl) override;
     void HandleAccept() override;
     void HandleCancel() override;

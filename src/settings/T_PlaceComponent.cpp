@@ -7,19 +7,10 @@ using namespace engine;
 
 ENGINE_COMPONENT(T_PlaceComponent)
 
-bool T_PlaceComponent::HandleHover(Controller&)
-{
-    throw std::logic_error("should not be used");
-}
-
 void T_PlaceComponent::HandleDrag(Controller& follow_ctrl, Ref<Controller> other_ctrl)
 {
-    Pick pick =
-        FindClosest(follow_ctrl, SnapCodes::ACCEPT_REFERENTIAL | SnapCodes::ACCEPT_ANYGROUP);
-    AddOtherInputPointsLockable(other_ctrl, pick, {});
-    AutoAdjust(pick, {.follow_ctrl = &follow_ctrl});
+    const Pick pick = FindPlace(follow_ctrl, other_ctrl);
     CustomHintAndInputPoint(follow_ctrl, pick, "place component" + pick->GetText(" on "));
-    pick->FlashSnatchIcon(true);
     target_position = pick->GetPoint() - comp.insertion_point;
     const Color color = copyMat->Get<Color>("_Color").value_or(Color{1, 1, 1, 1});
     OverlayBox(GetNABounds(), Selection::SelectGroup::GetMaterialForGroupSelection(color));
@@ -40,10 +31,4 @@ void T_PlaceComponent::HandleAccept()
     add->center = nat.Point3a(target_position);
     ExecuteOp::ExecuteOperations(
         nat, {add, FindTool<T_Select>()->apply_place_component->KeepSelected()});
-}
-
-void T_PlaceComponent::HandleCancel()
-{
-    if (auto done = std::exchange(reenable, {}))
-        done();
 }

@@ -101,10 +101,10 @@ void UserSide::CloseCloudModelDialog()
     if (auto dialogs = Offered<IConnectionDialogs>())
         dialogs->CloseCloudModelDialog();
 }
-bool UserSide::AutoShowCloudModel()
+void UserSide::AutoShowCloudModel()
 {
-    auto dialogs = Offered<IConnectionDialogs>();
-    return !dialogs || dialogs->AutoShowCloudModel();
+    if (auto dialogs = Offered<IConnectionDialogs>())
+        dialogs->AutoShowCloudModel();
 }
 
 void TouchDialogHint::OnStart()

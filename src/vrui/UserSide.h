@@ -10,7 +10,7 @@ class IConnectionDialogs {
 public:
     virtual ~IConnectionDialogs() = default;
     virtual void CloseCloudModelDialog() = 0;
-    virtual bool AutoShowCloudModel() = 0; // false: a cloud model is being loaded
+    virtual void AutoShowCloudModel() = 0;
 };
 
 class UserSide : public engine::Component, public IUserSide {
@@ -23,7 +23,7 @@ public:
     void RefreshSettingsDialog() override;
     void RefreshSettingsAfterModelUpdate() override;
     void CloseCloudModelDialog() override;
-    bool AutoShowCloudModel() override;
+    void AutoShowCloudModel() override;
 
     void OnCreated() override;
     void OnStart() override;

@@ -53,7 +53,7 @@ struct UpperRooms : IUserSide, IToolSide, ISelectionSide, IStartupSteps {
     void RefreshSettingsDialog() override {}
     void RefreshSettingsAfterModelUpdate() override {}
     void CloseCloudModelDialog() override {}
-    bool AutoShowCloudModel() override { return true; }
+    void AutoShowCloudModel() override {}
 
     void StartupActivate() override {}
     void StartCustomizing() override {}

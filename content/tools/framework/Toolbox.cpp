@@ -4,7 +4,6 @@
 #include "content/tools/framework/ToolSigns.h"
 #include "content/vrui/Parts.h"
 #include "tools/framework/ToolSelectionUI.h"
-#include "tools/framework/UnbuiltTool.h"
 
 using namespace engine;
 using signs::Kind;
@@ -90,6 +89,9 @@ std::map<std::string, std::function<void(GrayTool&)>>& Tools()
 
 void AddIcon(Ref<Transform> toolbox, const Place& place, int number)
 {
+    const auto tool = Tools().find(place.display_name);
+    if (tool == Tools().end())
+        return; // a program without that room
     auto object = SceneObject::Create(place.display_name, toolbox);
     object->transform->SetLocalPosition({STEP * float(place.column), STEP * float(place.row), 0});
     auto icon = object->Add<GrayTool>();
@@ -97,13 +99,7 @@ void AddIcon(Ref<Transform> toolbox, const Place& place, int number)
     icon->displayName = place.display_name;
     icon->toolName = place.label;
     signs::AddTile(object->transform, place.kind, place.drawing);
-    if (auto tool = Tools().find(place.display_name); tool != Tools().end()) {
-        tool->second(*icon);
-        return;
-    }
-    icon->toolName += " (not built yet)";
-    icon->toolPrefab = Resource<O_Pointer>("Tools/Empty Hand");
-    object->Add<UnbuiltTool>()->what = place.label;
+    tool->second(*icon);
 }
 
 Ref<SceneObject> AddLabel(Ref<Transform> toolbox)

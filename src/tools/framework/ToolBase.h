@@ -58,8 +58,9 @@ public:
     };
 
     // ── What a tool fills in ──
-    virtual void InitializeTool() {}                      // once, when the program starts
-    virtual bool HandleHover(Controller& controller) = 0; // true: start with this hand now
+    virtual void InitializeTool() {} // once, when the program starts
+    // True: start with this hand now. Never asked of tools that only pages and dialogs start.
+    virtual bool HandleHover(Controller& controller);
     virtual void HandleCancel() {}
     virtual void HandleAccept() {}
     virtual bool ContinueDragAfterAccept(Controller& follow_ctrl,

@@ -89,6 +89,11 @@ struct ToolDriver::EndOfUse {
 
 // ── Life ──
 
+bool ToolBase::HandleHover(Controller&)
+{
+    throw std::logic_error("a tool in the toolbox needs a hover");
+}
+
 std::string ToolBase::GetStatToolName() const
 {
     return TypeOf(*this).name;

@@ -158,11 +158,6 @@ void T_FixingModel::StartFixingModel(Controller& ctrl)
         axes->SetActive(true);
 }
 
-bool T_FixingModel::HandleHover(Controller&)
-{
-    throw std::logic_error("should not be used");
-}
-
 // ── Four steps ──
 
 void T_FixingModel::HandleDrag(Controller& follow_ctrl, Ref<Controller> other_ctrl)

@@ -24,7 +24,6 @@ public:
     static void ToggleLockToChosenPosition(); // frees it, or brings it back to where it was fixed
     static bool HasSavedFixedPosition();
 
-    bool HandleHover(Controller& ctrl) override; // never asked
     void HandleDrag(Controller& follow_ctrl, engine::Ref<Controller> other_ctrl) override;
     bool ContinueDragAfterAccept(Controller& follow_ctrl,
                                  engine::Ref<Controller> other_ctrl) override;

@@ -79,7 +79,7 @@ struct SnapTestRooms : IUserSide, IStartupSteps {
     void RefreshSettingsDialog() override {}
     void RefreshSettingsAfterModelUpdate() override {}
     void CloseCloudModelDialog() override {}
-    bool AutoShowCloudModel() override { return true; }
+    void AutoShowCloudModel() override {}
 
     engine::Ref<engine::Transform> HeadTransform() override { return Head(); }
     engine::Ref<engine::SceneObject> InitializeWarehouse() override
