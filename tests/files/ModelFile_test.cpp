@@ -6,17 +6,12 @@
 #include <sys/resource.h>
 
 #include "files/FileOpenDialog.h"
-#include "files/FileSaver.h"
+#include "files/FilesTest.h"
 #include "files/IShownStrokes.h"
-#include "files/ModelFileReader.h"
-#include "files/ModelFiles.h"
 #include "geometry/OwnFrame.h"
 #include "geometry/TextDefinition.h"
 #include "peers/Pictures.h"
 #include "render/Materials.h"
-#include "standalone/IUpperSides.h"
-#include "standalone/StandaloneHandler.h"
-#include "tools/snapping/SnapTest.h"
 #include "vrui/PopupDialogsContainer.h"
 
 using engine::Path;
@@ -25,61 +20,8 @@ ENGINE_SCENE("Scene 1", BuildSnapTestScene)
 
 namespace {
 
-struct Boxes : SnapTestRooms {
-    std::vector<std::string> shown;
-    void OpenMessageBox(const MessageBoxRequest& box) override { shown.push_back(box.text); }
-};
-
-class ModelFileTest : public SnapTest {
+class ModelFileTest : public FilesTest {
 protected:
-    void SetUp() override
-    {
-        SnapTest::SetUp();
-        Offer<IUserSide>(&boxes);
-        OfferModelFiles();
-        OfferLocalEngine();
-    }
-    void TearDown() override {}
-    ~ModelFileTest() override { TakeBack<IUserSide>(&boxes); }
-
-    Path Write(const std::string& name, const peers::Model& model)
-    {
-        const Path path = folder / name;
-        peers::WriteFrames(path.string(), model.frames);
-        return path;
-    }
-    void Open(const Path& path)
-    {
-        auto handler = std::make_shared<StandaloneHandler>();
-        handler->LoadStandaloneModel(path.string());
-        ASSERT_TRUE(FramesUntil([&] {
-            return Hub().StandaloneHandler() == handler && Hub().model_is_updating == false;
-        }));
-        ASSERT_EQ(Root().local_filename, path.string());
-        SettledFrames(2);
-    }
-    // What it throws comes as text; empty: it worked. `meanwhile` runs once it has begun.
-    std::string Save(const Path& path, const std::function<void()>& meanwhile = {})
-    {
-        std::atomic<bool> done = false;
-        std::string failure;
-        Root().geometry->bkgnd_thread->RWaitForSync([&, geometry = Root().geometry] {
-            try {
-                FileSaver(geometry).Th_SaveFile(path);
-            } catch (const std::exception& error) {
-                failure = error.what();
-            }
-            done = true;
-        });
-        if (meanwhile) {
-            while (!std::filesystem::exists(path.string() + ".new"))
-                std::this_thread::yield();
-            meanwhile();
-        }
-        EXPECT_TRUE(FramesUntil([&] { return done.load(); }));
-        return failure;
-    }
-
     static void LimitFiles(rlim_t bytes) // a write beyond that fails, or ends the process
     {
         rlimit limit;
@@ -167,9 +109,6 @@ protected:
         }
         return out.str();
     }
-
-    Boxes boxes;
-    const Path folder = engine::DocumentsFolder();
 };
 
 } // namespace
