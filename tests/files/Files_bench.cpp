@@ -1,6 +1,7 @@
 // What it costs to save, export and read models, and to look at a folder full of pictures.
 
 #include <benchmark/benchmark.h>
+#include <malloc.h>
 
 #include "files/FileOpenDialog.h"
 #include "files/FilesTest.h"
@@ -123,12 +124,16 @@ void ParseALargeFile(benchmark::State& state)
         };
         read(); // the system holds it in memory from now on
         const double bytes = Once(read);
+        auto in_use = [] { return double(mallinfo2().uordblks + mallinfo2().hblkhd) / SIZE; };
+        const double before = in_use();
+        double most = before;
         const double records = Once([&] {
             ModelFileReader file(path);
-            while (file.Next()) {
-            }
+            while (const auto record = file.Next())
+                most = std::max(most, in_use());
         });
         state.counters["times reading"] = records / bytes;
+        state.counters["memory, largest records"] = most - before;
     }
 }
 BENCHMARK(ParseALargeFile)->Iterations(1)->Unit(benchmark::kSecond);
