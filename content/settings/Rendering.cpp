@@ -117,5 +117,5 @@ static const bool RENDERING =
         page->snail = snail->object;
     });
 
-ENGINE_TEMPLATE("SkyFromDesktop", [](SceneObject& root) { root.Add<SkyFromDesktop>(); })
-ENGINE_FOLDER("settings/rendering", {"SharedSun", "SkyFromDesktop"})
+ENGINE_TEMPLATE("SurroundingsWatch", [](SceneObject& root) { root.Add<SurroundingsWatch>(); })
+ENGINE_FOLDER("settings/rendering", {"SharedSun", "SurroundingsWatch"})

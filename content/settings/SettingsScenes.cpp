@@ -24,6 +24,9 @@ static const bool SCENES =
         page->scrollViewRtr = AddRect(above, "List");
         const ScrollList list = AddScrollList(page->scrollViewRtr, "Scroll");
         page->list = list.lines;
+        page->scrollView = list.view;
+        page->addScenesTool = page->object->Add<T_PickNewScenes>();
+        page->addScenesTool->captureScenePointer = Resource<O_Pointer>("Settings/New Scene");
 
         page->warehouseItemsPrefab = AddListLine(list, "Warehouse");
         auto words = page->warehouseItemsPrefab->words;
@@ -41,9 +44,8 @@ static const bool SCENES =
         page->sceneItemPrefab = AddListLine(list, "Scene");
         AddLineKnob(page->sceneItemPrefab, "Knob");
 
-        auto add = AddButton(list.content, "Add Scene", "Add scene (not available yet)");
+        auto add = AddButton(list.content, "Add Scene", "Add scenes...");
         AtTop(add->transform.As<RectTransform>(), 0, ROW);
-        add->interactable = false;
         add->object->SetActive(false);
         page->addScenesPrefab = add;
 

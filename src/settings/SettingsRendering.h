@@ -82,9 +82,14 @@ BOOST_DESCRIBE_STRUCT(SettingsRendering, (PageDlg),
                        passthroughHint, warehouseHint, sunTool, skyTool))
 BOOST_DESCRIBE_STRUCT(SettingsRendering::KGetFile, (KBase), (cmd, name, filename))
 
-class SkyFromDesktop : public engine::Component { // takes the picture, also when the page is closed
+// Also while the page is closed: takes the sky's picture from the desktop, and lets the open page
+// follow when the warehouse comes or goes.
+class SurroundingsWatch : public engine::Component {
 public:
     void OnCreated() override;
     void OnDestroyed() override;
+
+private:
+    uint64_t on_surroundings = 0;
 };
-BOOST_DESCRIBE_STRUCT(SkyFromDesktop, (engine::Component), ())
+BOOST_DESCRIBE_STRUCT(SurroundingsWatch, (engine::Component), ())

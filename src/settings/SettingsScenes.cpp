@@ -110,7 +110,20 @@ void SettingsScenes::PreparePanel()
         ++index;
     }
     list->AddGap(BEFORE_BUTTON);
-    list->AddLine<Button>(addScenesPrefab, [](Button&) {});
+    const bool can_add = !locked && Link().IsConnectedForEdits();
+    list->AddLine<Button>(addScenesPrefab, [page, can_add](Button& button) {
+        button.interactable = can_add;
+        button.on_click.Add([page] { page->AddScenes(); });
+    });
+    if (addScenesTool->CurrentlyUsingThisTool())
+        scrollView->SetPosition({0, 0}); // where the new one stands
+}
+
+void SettingsScenes::AddScenes()
+{
+    const auto ctrl = PopupDialogCanvas::most_recent_ctrl();
+    if (ctrl && !ExecuteOp::ReportIfWeCannotExecuteOperations())
+        addScenesTool->StartTool(*ctrl);
 }
 
 void SettingsScenes::PrepareLocked(bool locked)

@@ -3,6 +3,7 @@
 // deletes it, or makes it the one at which the model opens. Below the list the model is locked in
 // the room, and set free. Main thread.
 
+#include "settings/T_PickNewScenes.h"
 #include "tools/transform/T_FixingModel.h"
 #include "vrui/ListLine.h"
 #include "vrui/MaskVerticalLazyList.h"
@@ -31,10 +32,12 @@ public:
     engine::Ref<ListLine> warehouseItemsPrefab, sceneItemPrefab; // samples; a scene has one knob
     engine::Ref<engine::Button> addScenesPrefab;
     engine::Ref<engine::RectTransform> scrollViewRtr;
+    engine::Ref<engine::ScrollView> scrollView;
     engine::Ref<engine::Text> cantTeleportText; // above the list, while the model is locked
     engine::Ref<engine::Toggle> rotateWorldToggle;
     engine::Ref<engine::Text> posButtonText;
     engine::Ref<engine::Button> orientationButton;
+    engine::Ref<T_PickNewScenes> addScenesTool;
 
     static bool IsSceneAuto(const std::string& name);
     static std::string _AddSuffixAuto(const std::string& name);
@@ -50,6 +53,7 @@ public:
 
 private:
     void PrepareLocked(bool locked);
+    void AddScenes(); // by the hand that has asked
     void GoToWarehouse();
     void GoToScene(int scene_index);
     void ShowMenu(int scene_index, const std::string& old_name);
@@ -68,7 +72,8 @@ private:
 };
 BOOST_DESCRIBE_STRUCT(SettingsScenes, (PageDlg),
                       (list, warehouseItemsPrefab, sceneItemPrefab, addScenesPrefab, scrollViewRtr,
-                       cantTeleportText, rotateWorldToggle, posButtonText, orientationButton))
+                       scrollView, addScenesTool, cantTeleportText, rotateWorldToggle,
+                       posButtonText, orientationButton))
 BOOST_DESCRIBE_STRUCT(SettingsScenes::KDeleteScene, (KBase), (cmd, index, old_name))
 BOOST_DESCRIBE_STRUCT(SettingsScenes::KRenameScene, (KBase), (cmd, index, old_name, new_name))
 BOOST_DESCRIBE_STRUCT(SettingsScenes::KChangeToScene, (KBase), (cmd, index))

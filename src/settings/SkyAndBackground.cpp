@@ -19,7 +19,7 @@
 
 using namespace engine;
 
-ENGINE_COMPONENT(SkyFromDesktop)
+ENGINE_COMPONENT(SurroundingsWatch)
 
 namespace {
 
@@ -145,13 +145,15 @@ void SettingsRendering::GetSkyboxFile(const QCommand& cmd)
     std::filesystem::remove(other, nobody_minds); // nothing refers to it any more
 }
 
-void SkyFromDesktop::OnCreated()
+void SurroundingsWatch::OnCreated()
 {
+    on_surroundings = TableauChanger::Changed().Add(RefreshSoon);
     InboundCommands::Fill("get_file",
                           [](const Inbound& in) { SettingsRendering::GetSkyboxFile(in.record); });
 }
-void SkyFromDesktop::OnDestroyed()
+void SurroundingsWatch::OnDestroyed()
 {
+    TableauChanger::Changed().Remove(on_surroundings);
     InboundCommands::Fill("get_file", {});
 }
 

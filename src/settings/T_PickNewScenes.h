@@ -1,12 +1,6 @@
 #pragma once
 // Adds scenes: each press keeps the person's present view as one. It stays in use until the person
-// ends it. A component on the page with the scenes, which starts it:
-//
-//     place->object->Add<T_PickNewScenes>()->captureScenePointer =
-//         Resource<O_Pointer>("Settings/New Scene");                 // in the template
-//     object->Get<T_PickNewScenes>()->StartTool(*most_recent_ctrl()); // once edits are possible
-//
-// Main thread.
+// ends it. The page with the scenes starts it. Main thread.
 
 #include "engine/frame/Task.h"
 #include "tools/framework/ToolBase.h"

@@ -53,6 +53,17 @@ TEST_F(LookPage, KeepsWhatItsSlidersSay)
     EXPECT_TRUE(page->textScaleSlider->labelText->text.ends_with("(2.4x)"));
 }
 
+TEST_F(LookPage, IsStillThereWhenTheHandComesBackToItsTabAtOnce)
+{
+    Open();
+    auto dialog = PopupDialogsContainer::GetDialog<SettingsDialog>();
+    dialog->ActivatePage(SettingsPage::Options);
+    dialog->ActivatePage(SettingsPage::Rendering);
+    Frames(3);
+    EXPECT_TRUE(page->object->Active());
+    EXPECT_FALSE(dialog->allPages.at(size_t(SettingsPage::Options))->object->Active());
+}
+
 // ── Sun ──
 
 TEST_F(LookPage, TheDateMovesTheSunAlsoWithoutADesktop)
@@ -64,6 +75,13 @@ TEST_F(LookPage, TheDateMovesTheSunAlsoWithoutADesktop)
     page->shadowDateSlider->SetValue(172);
     Frames(2);
     ExpectNear(Options().option_sun_direction * Vector3(0, 0, 1), {-0.0077f, -0.8824f, 0.4705f});
+    // What makes no time changes nothing, nor does a place beyond the poles.
+    const auto noon = Options().option_shadow_time;
+    for (double odd : {double(NAN), double(INFINITY), -1e15, 1e15})
+        DisplayOptions::SetupShadowTime(odd);
+    EXPECT_EQ(Options().option_shadow_time, noon);
+    DisplayOptions::SetupGroundPosition({.latitude = NAN});
+    EXPECT_TRUE(Options().ground_position && Options().ground_position->latitude == 51.5);
     page->shadowDateSlider->SetValue(365); // of a leap year
     EXPECT_TRUE(page->shadowDateSlider->labelText->text.ends_with("(dec.31)"));
     Frames(2);

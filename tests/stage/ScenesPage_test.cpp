@@ -58,3 +58,31 @@ TEST_F(ScenesPage, APressLeadsThereUnlessTheModelIsLocked)
     EXPECT_TRUE(FramesUntil([&] { return FindText("Lock model position").has_value(); }));
     EXPECT_FALSE(peer.Wait({{"cmd", "change_to_scene"}}, 0));
 }
+
+TEST_F(ScenesPage, EachPressKeepsTheViewAsAScene)
+{
+    using testing::DoubleNear;
+    using testing::Pointwise;
+    Press("Add scenes");
+    stage.Do(R"({"do":"head","position":[1,1.6,2],"rotation":[0,0,0]})");
+    Tip({0.3, 1.2, 0.3});
+    EXPECT_EQ(Hint(), "add scene at your view position");
+    Click();
+    const std::vector<Json> edit = Edit();
+    ASSERT_EQ(edit.size(), 3u); // the first names the opened group
+    EXPECT_EQ(edit[1]["cmd"], "edit_add_scene");
+    EXPECT_EQ(edit[2]["op_name"], "Add scene");
+    const double metre = 39.37007874015748;
+    auto near = [&](const char* field, std::vector<double> expected) {
+        EXPECT_THAT(edit[1][field].get<std::vector<double>>(),
+                    Pointwise(DoubleNear(0.01), expected))
+            << field;
+    };
+    near("eye", {metre, 2 * metre, 1.6 * metre});
+    near("target", {metre, 18 * metre, 1.6 * metre});
+    near("teleport", {metre, 2 * metre, 0, 0, metre, 0, 1, 0, 1, 0, 1});
+
+    EXPECT_EQ(Hint(), "add more scenes at your view position");
+    Click();
+    EXPECT_EQ(Edit().size(), 3u);
+}

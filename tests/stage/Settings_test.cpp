@@ -1,50 +1,132 @@
-// The settings, as a person uses them.
+// The page on how the model looks, as a person uses it, and what the desktop says about the same.
 
-#include "stage/HandTest.h"
+#include "engine/KeepPicture.h"
+#include "engine/TestFolder.h"
+#include "stage/PageTest.h"
+
+using engine::Image;
+using engine::JsonValue;
 
 namespace {
 
-class Settings : public HandTest {
+class Settings : public PageTest {
 protected:
-    Settings() { Load(peers::MakeBox()); }
+    Settings() : PageTest("Rendering") {}
 
-    engine::JsonValue Control(const std::string& name) // of the dialog that is open
+    void Send(const Json& record)
     {
-        engine::JsonValue control;
-        InTree(R"({"do":"tree","root":"SettingsDialog"})", [&](const engine::JsonValue& object) {
+        peer.Send({record, {}});
+        peer.Flush();
+        Frames(20);
+    }
+    JsonValue Control(const std::string& name)
+    {
+        JsonValue control;
+        InTree(R"({"do":"tree","root":"SettingsDialog"})", [&](const JsonValue& object) {
             if (object.At("name").Text() == name && object.At("shown").Bool())
                 control = object;
         });
         return control;
     }
-    bool IsOn(const std::string& toggle)
+    // What the part of that type below the control says.
+    JsonValue Value(const std::string& control, const std::string& type)
     {
-        bool on = false;
-        Below(Control(toggle), [&](const engine::JsonValue& object) {
+        JsonValue value;
+        Below(Control(control), [&](const JsonValue& object) {
             for (const auto& component : object.At("components").List())
-                if (component.At("type").Text() == "Toggle")
-                    on = component.At("value").Bool();
+                if (component.At("type").Text() == type)
+                    value = component.At("value");
         });
-        return on;
+        return value;
     }
-    void Press(const std::string& name)
+    bool IsOn(const std::string& toggle) { return Value(toggle, "Toggle").Bool(); }
+
+    Image Look(const std::string& name, const Place& from, const Place& rotation)
     {
-        Tip(PlaceOf(Control(name)));
-        Click();
-        Frames(5);
+        Tip({0, 1, -3}); // out of the picture
+        const auto file = folder.path / (name + ".png");
+        stage.Do(Json{{"do", "picture"},
+                      {"file", file.string()},
+                      {"size", {401, 401}},
+                      {"from", {{"position", from}, {"rotation", rotation}, {"fov", 40}}}}
+                     .dump());
+        Image picture = engine::DecodeImage(engine::ReadFile(file)).value();
+        KeepPicture(picture, "Settings " + name);
+        return picture;
     }
+    static int Grey(const Image& picture, int x, int y) // from its lower left
+    {
+        return picture.pixels[size_t(engine::PixelBytes(picture.format) * (y * picture.width + x))];
+    }
+    bool ShowsEdges() // at the Throne, from above
+    {
+        constexpr int BLACK = 60;
+        const Image picture = Look("edges", {6.5, 2, -0.7}, {50, 0, 0});
+        for (int y = 0; y < picture.height; ++y)
+            if (Grey(picture, picture.width / 2, y) < BLACK)
+                return true;
+        return false;
+    }
+    TestFolder folder;
 };
 
 } // namespace
 
-TEST_F(Settings, FollowTheDesktopUntilTheUserHidesTheEdges)
+TEST_F(Settings, EdgesFollowTheDesktopUntilTheUserChooses)
 {
-    Take("Settings");
+    const Json hidden{
+        {"cmd", "setconfig"}, {"name", "allowed_actions"}, {"v", {1, 1, 1, 0, 0, 0, 0, 1}}};
     EXPECT_TRUE(IsOn("Follow"));
-    ASSERT_TRUE(IsOn("Edges"));
-    Press("Edges");
+    EXPECT_TRUE(ShowsEdges());
+    Send(hidden);
     EXPECT_FALSE(IsOn("Edges"));
+    EXPECT_FALSE(ShowsEdges());
+    Press("Show edges");
     EXPECT_FALSE(IsOn("Follow"));
-    Press("Follow");
-    EXPECT_TRUE(IsOn("Edges")) << "as on the desktop again";
+    Send(hidden);
+    EXPECT_TRUE(IsOn("Edges"));
+    EXPECT_TRUE(ShowsEdges());
+    Press("As on the desktop");
+    EXPECT_FALSE(IsOn("Edges"));
+}
+
+TEST_F(Settings, TheTimeMovesTheShadows)
+{
+    constexpr int64_t NEW_YEAR = 1704067200, DAY = 86400; // 2024, in seconds since 1970
+    auto sun = [&](double x, double y, double z, int64_t time) {
+        Send({{"cmd", "shadow_info"}, {"v", {x, y, z, 0, time, 0, 51.5, 0, 0}}});
+    };
+    // Outside, with the model where it was.
+    Send({{"cmd", "teleport"}, {"v", {0, 0, 0, 0, 1, 0, 1, 1, 1, 0, 0}}});
+    Frames(100);
+    sun(0, 0, 1, NEW_YEAR + DAY / 2);
+    EXPECT_TRUE(FindText("(12:00)"));
+    EXPECT_TRUE(FindText("(jan.01)"));
+    // Behind the Throne, from above: half a metre from it, on the ground.
+    auto beside = [&](const char* name) {
+        return Grey(Look(name, {6.5, 3, 1.45}, {90, 0, 0}), 200, 200);
+    };
+    const int lit = beside("noon");
+
+    const auto slider = Control("Time");
+    std::optional<Place> track;
+    Below(slider, [&](const JsonValue& object) {
+        if (object.At("name").Text() == "Slider")
+            track = PlaceOf(object);
+    });
+    ASSERT_TRUE(track);
+    track->at(0) += 0.02;
+    Tip(*track);
+    Trigger(true);
+    const auto asked = peer.Wait({{"cmd", "shadow_time"}});
+    ASSERT_TRUE(asked);
+    const double time = Value("Time", "Slider").Number(), date = Value("Date", "Slider").Number();
+    EXPECT_NE(time, DAY / 2);
+    EXPECT_EQ(asked->record.at("time_t"), NEW_YEAR + DAY * int64_t(date) + int64_t(time));
+    // The desktop's answer doesn't move the slider under the hand that holds it.
+    sun(0.0077, -0.4705, 0.8824, asked->record.at("time_t").get<int64_t>() - 3600);
+    EXPECT_FALSE(peer.Wait({{"cmd", "shadow_time"}}, 0));
+    EXPECT_EQ(Value("Time", "Slider").Number(), time);
+    Trigger(false);
+    EXPECT_LT(beside("later"), lit - 20);
 }
