@@ -103,3 +103,38 @@ TEST_F(SessionsCloudModel, CanBeLeftWhileTheySendTooMuch)
     }));
     EXPECT_EQ(anna.stage.Quit(), 0);
 }
+
+TEST_F(SessionsCloudModel, ShowTheStrokesOfAllWhoViewThem)
+{
+    Person anna(cloud), ben(cloud);
+    for (Person* person : {&anna, &ben}) {
+        const auto before = person->Look("no-model", FROM);
+        Visit(*person, "ab-1");
+        ASSERT_TRUE(IsDrawn(*person, before));
+    }
+    const Person::Place close{0.05, 1, 1.6};
+    const auto before = ben.Look("no-stroke", close);
+    anna.Take("T_Note");
+    anna.Tip({0, 1, 2});
+    anna.Trigger(true);
+    anna.Tip({0.1, 1, 2});
+    const auto note = anna.Comes({{"text", {{"cmd", "note"}}}});
+    ASSERT_TRUE(note);
+    EXPECT_EQ((*note)["text"]["col"], 255);
+    const std::vector<double> expected{0, 2, 1, 0.1, 2, 1, 1}, f = (*note)["text"]["f"];
+    EXPECT_THAT(f, testing::Pointwise(testing::DoubleNear(1e-6), expected));
+    const auto shows = [&] {
+        return Person::DifferingPixels(before, ben.Look("stroke", close)) > 300;
+    };
+    EXPECT_TRUE(ben.FramesUntil(shows));
+
+    anna.Tip({0.2, 1, 2});
+    ASSERT_TRUE(anna.Comes({{"text", {{"cmd", "note"}}}}));
+    anna.Hand({{"tracked", false}});       // gives the stroke up
+    for (const double from : {0.1, 0.0}) { // the last piece first
+        const auto gone = anna.Comes({{"text", {{"cmd", "note_del"}}}});
+        ASSERT_TRUE(gone);
+        EXPECT_NEAR((*gone)["text"]["f"][0].get<double>(), from, 1e-6);
+    }
+    EXPECT_TRUE(ben.FramesUntil([&] { return !shows(); }));
+}

@@ -89,6 +89,7 @@ TEST_F(SessionsLines, CarryTheOrdersOfOthers)
     EXPECT_TRUE(anna.FramesUntil([&] { return bool(anna.FindText("You are muted")); }));
     anna.Look("muted", {0, 1.6, 0});
 
+    anna.Take("T_Pencil");
     anna.Tell({{"cmd", "force_readonly"}, {"flags", 1}});
     anna.Frames(30);
     auto draw = [&] {
