@@ -2,7 +2,9 @@
 
 #include <filesystem>
 #include <fstream>
-#include <random>
+#include <system_error>
+
+#include <unistd.h>
 
 #include "cloud/CloudNetworking.h"
 #include "cloud/CloudSession.h"
@@ -32,14 +34,19 @@ struct Identity {
 };
 RunState<Identity> identity;
 
+// Nobody can guess it: each letter is a byte of the system's secure source.
 std::string NewDeviceKey()
 {
-    constexpr int LETTERS = 32;
-    std::random_device secure; // the system's own source
-    std::uniform_int_distribution<int> letter('A', 'Z');
+    constexpr size_t LENGTH = 32;
+    constexpr int LETTERS = 26, FAIR = 256 / LETTERS * LETTERS; // from there on "A" would come more
     std::string key;
-    for (int i = 0; i < LETTERS; ++i)
-        key += char(letter(secure));
+    while (key.size() < LENGTH) {
+        uint8_t byte = 0;
+        if (getentropy(&byte, 1) != 0)
+            throw std::system_error(errno, std::system_category(), "no secure random numbers");
+        if (byte < FAIR)
+            key += char('A' + byte % LETTERS);
+    }
     return key;
 }
 

@@ -1,8 +1,10 @@
 // What the cloud leaves on the headset: models for the next visit, and who one is.
 
+#include <cstring>
 #include <fstream>
 
 #include <gmock/gmock.h>
+#include <sys/random.h>
 #include <sys/stat.h>
 #include <zlib.h>
 
@@ -11,6 +13,18 @@
 #include "core/RunTest.h"
 
 using namespace engine;
+
+namespace {
+std::optional<uint8_t> secure_byte; // what the system's secure source gives now; none: its own
+}
+// Takes the place of the C library's in this program.
+extern "C" int getentropy(void* bytes, size_t count) noexcept
+{
+    if (!secure_byte)
+        return getrandom(bytes, count, 0) == ssize_t(count) ? 0 : -1;
+    std::memset(bytes, *secure_byte, count);
+    return 0;
+}
 
 namespace {
 
@@ -165,4 +179,12 @@ TEST_F(CloudFiles, HoldASecretForTheirOwnerAlone)
     EXPECT_NE(ReadFile(identity), before);
     ASSERT_EQ(stat(identity.c_str(), &facts), 0);
     EXPECT_EQ(facts.st_mode & 0777, 0600u);
+}
+
+TEST_F(CloudFiles, HoldASecretThatNobodyCanGuess)
+{
+    secure_byte = 25 + 26;
+    const std::string known = CloudIdentity::Models().device_key;
+    secure_byte.reset();
+    EXPECT_EQ(known, std::string(32, 'Z')) << "not all of it comes from the secure source";
 }
