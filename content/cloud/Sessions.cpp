@@ -35,7 +35,7 @@ Ref<Clip> Bell()
     return Clip::Create(std::move(samples), RATE);
 }
 
-void BuildMuteSign(SceneObject& root, const char* text, const char* drawing, Color color)
+void BuildMuteSign(SceneObject& root, const char* text, Color color)
 {
     root.Add<MuteIndicator>();
     auto panel = RectTransform::Create("Canvas", root.transform)->transform.As<RectTransform>();
@@ -49,10 +49,10 @@ void BuildMuteSign(SceneObject& root, const char* text, const char* drawing, Col
 } // namespace
 
 ENGINE_TEMPLATE("Cloud/Speaking", [](SceneObject& root) {
-    BuildMuteSign(root, "Your microphone is on", "", {0.6f, 1, 0.65f, 1});
+    BuildMuteSign(root, "Your microphone is on", {0.6f, 1, 0.65f, 1});
 })
 ENGINE_TEMPLATE("Cloud/Muted", [](SceneObject& root) {
-    BuildMuteSign(root, "You are muted", "", {1, 0.55f, 0.5f, 1});
+    BuildMuteSign(root, "You are muted", {1, 0.55f, 0.5f, 1});
 })
 
 ENGINE_TEMPLATE("Cloud/MultiPlayer", [](SceneObject& root) {
