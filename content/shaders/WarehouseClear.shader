@@ -6,6 +6,8 @@ default _MainTexSize 1 1 0 0
 
 --common
 #include "Nearer.glsl"
+#include "Lighting.glsl"
+#include "Shadows.glsl"
 #include "WarehouseFace.glsl"
 
 pass LIT_CLEAR

@@ -1,6 +1,5 @@
-// Faces of a model that has become the room, each side by itself.
-#include "Lighting.glsl"
-#include "Shadows.glsl"
+// Faces of a model that has become the room, each side by itself. Needs Lighting.glsl and
+// Shadows.glsl before it.
 uniform vec4 _Color, _MainTexSize; // repeats per texture coordinate
 
 #ifdef PASS_LIT_SOLID

@@ -93,7 +93,11 @@ TEST_F(WarehouseTest, LooksLikeTheModelAndComesBackAtTheNextStart)
     const Pixel model = At(256, 256);
     Keep();
     EXPECT_FALSE(studio->ActiveSelf());
-    renderer->object->SetActive(false);
+    root->transform->SetPosition({100, 0, 0}); // the model itself, out of the picture
+    room->SetActive(false);
+    Draw();
+    ASSERT_LT(At(256, 256).r, model.r / 2);
+    room->SetActive(true);
     Draw("warehouse-room");
     const Pixel shown = At(256, 256);
     EXPECT_NEAR(double(shown.g) / shown.r, double(model.g) / model.r, 0.1);
