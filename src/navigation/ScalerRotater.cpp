@@ -122,10 +122,10 @@ void ScalerRotater::OnStart()
         });
 }
 
+// A hand that isn't tracked presses nothing.
 bool ScalerRotater::GripCounts(const Controller& controller) const
 {
-    return controller.gripPressed() && controller.isReady() && object->Active() &&
-           TheModel().MoveRotateAllowed();
+    return controller.gripPressed() && object->Active() && TheModel().MoveRotateAllowed();
 }
 
 void ScalerRotater::DoTracking(const Controllers& controllers)
