@@ -27,6 +27,7 @@ void C_Copy::UpdateGeometry(ContentEdit& cedit) const
     copy_each(cedit.SelectedFaces().Collect(), DuplicateFace); // as they are now
     copy_each(cedit.SelectedSymEdges(), DuplicateEdge);
     copy_each(cedit.SelectedGroups().Collect(), DuplicateGroup);
+    cedit.last_copied = std::make_shared<CSelection>(*cedit.csel);
     cedit.ClearSelection(csel1);
 }
 

@@ -213,6 +213,7 @@ public:
 
     std::shared_ptr<CSelection> csel; // what the edit leaves selected; never none
     void ClearSelection(std::shared_ptr<CSelection> replacement = {});
+    std::shared_ptr<const CSelection> last_copied; // what the last copies were made of, or none
     Walk<FaceRef> SelectedFaces() const;
     // The faces or edges that have a selected edge. One with two of them comes twice.
     template <class T>

@@ -6,6 +6,8 @@
 #include "engine/gpu/Texture.h"
 #include "link/InboundCommands.h"
 #include "link/NetworkConn.h"
+#include "navigation/LessonManager1.h"
+#include "navigation/PhotoImageFrame.h"
 #include "standalone/OpEditor.h"
 #include "tools/drawing/T_Circle.h"
 #include "tools/drawing/T_PencilArc.h"
@@ -114,8 +116,11 @@ const OpEditor::Rows& EngineRows()
         Ignored<StatEvent::KPingEvent>("StatEvent.KPingEvent"),
         Ignored<StatEvent::KTimeEvent>("StatEvent.KTimeEvent"),
         Ignored<KSelection>("ToolBase.KSelection"),
+        Editor::Unsupported<QuorvaneTutorial::LessonManager1::KTutorial>(
+            "LessonManager1.KTutorial"),
         Editor::Unsupported<T_PencilArc::KArc>("T_PencilArc.KArc"),
         Editor::Unsupported<T_Circle::KCircle>("T_Circle.KCircle"),
+        Editor::Unsupported<PhotoImageFrame::KSavePhoto>("PhotoImageFrame.KSavePhoto"),
         Editor::Unsupported<KSetAnimation>("T_EditAnimation.KSetAnimation"),
         Editor::Unsupported<KSave>("T_Select.KSave"),
         Editor::Unsupported<EarlyCache::KCacheReqSkip>("EarlyCache.KCacheReqSkip"),

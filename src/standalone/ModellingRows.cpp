@@ -173,6 +173,13 @@ void MoveText(OpEditor& editor, const KMoveText& record)
 
 // ── Commands without a record of their own ──
 
+// Of several copies in one edit, each says where it stands as seen from the original.
+void PickLastCopied(ContentEdit& cedit)
+{
+    if (cedit.last_copied)
+        cedit.ClearSelection(std::make_shared<CSelection>(*cedit.last_copied));
+}
+
 void Simple(OpEditor& editor, const KSimpleCommand& record)
 {
     using Command = void (*)(ContentEdit&);
@@ -187,7 +194,7 @@ void Simple(OpEditor& editor, const KSimpleCommand& record)
         {"edit_lock_group", [](ContentEdit& cedit) { C_Group::LockGroup(cedit, true); }},
         {"edit_unlock_group", [](ContentEdit& cedit) { C_Group::LockGroup(cedit, false); }},
         {"edit_turn_group_into_component", C_Group::TurnGroupIntoComponent},
-        {"edit_pick_last_copied_entities", [](ContentEdit&) {}},
+        {"edit_pick_last_copied_entities", PickLastCopied},
     };
     auto command = commands.find(record.cmd);
     if (command == commands.end())

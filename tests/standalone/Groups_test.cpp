@@ -95,6 +95,22 @@ TEST_F(Groups, HoldOtherGroupsAlone)
                                         Matrix4x4d::GetTranslationMatrix({2, 0, 5}), 1e-12));
 }
 
+// As the tool sends them that copies along a path: each way leads from the original.
+TEST_F(Groups, AreCopiedSeveralTimesFromOnePlace)
+{
+    MakeSquareGroup();
+    const Record again = Simple("edit_pick_last_copied_entities");
+    Run({PickGroup(Group()->group_id), Move({1, 0, 0}, 1), again, Move({2, 0, 0}, 1), again,
+         Move({0, 0, 1})});
+    std::vector<std::pair<double, double>> places;
+    for (auto& [id, gdef] : model.Opened()->subgroups()) {
+        const Vector3d at = gdef->original_matrix.MultiplyPoint({});
+        places.emplace_back(std::round(at.x), std::round(at.z));
+    }
+    EXPECT_THAT(places,
+                testing::UnorderedElementsAre(std::pair{3, 5}, std::pair{4, 5}, std::pair{2, 6}));
+}
+
 TEST_F(Groups, StayWhatTheyAreWhateverHappensToThem)
 {
     MakeDoor();
