@@ -4,8 +4,13 @@
 
 PickedItems PickedItems::OfSelection()
 {
+    return Of(Selection::Current().currently_selected.ToArray());
+}
+
+PickedItems PickedItems::Of(const std::vector<Picks::Pick>& picks)
+{
     PickedItems items;
-    for (const Picks::Pick& one : Selection::Current().currently_selected) {
+    for (const Picks::Pick& one : picks) {
         if (auto edge = dynamic_cast<const Selection::SelectAlongEdge*>(one.get()))
             items.edges.insert(edge->AsEdge());
         else if (auto on_face = dynamic_cast<const Selection::SelectOnFace*>(one.get())) {

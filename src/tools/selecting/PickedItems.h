@@ -11,6 +11,7 @@ struct PickedItems {
     SelectionWalks::EdgeSet edges;
     GroupSet groups; // children of the opened group
 
+    static PickedItems Of(const std::vector<Picks::Pick>& picks); // any thread
     static PickedItems OfSelection();
 
     bool Empty() const { return faces.empty() && edges.empty() && groups.empty(); }

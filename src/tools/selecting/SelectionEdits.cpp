@@ -4,6 +4,7 @@
 #include "link/ExecuteOp.h"
 #include "link/NetworkConn.h"
 #include "tools/selecting/SelectRecords.h"
+#include "tools/selecting/SelectionGrowth.h"
 #include "tools/selecting/T_Select.h"
 #include "tools/snapping/PickRecords.h"
 
@@ -182,6 +183,11 @@ void T_Select::ExecuteSelectSurface()
     for (const Pick& pick : Selected(IsFace))
         if (const auto& face = std::static_pointer_cast<Selection::SelectOnFace>(pick)->face)
             faces.push_back(face);
-    PickWholeSurface(faces, nullptr, false,
-                     [](const Face& face) { Selection::Current().AddToSelection(face); });
+    SelectionGrowth::Begin([faces](const Geometry::BVHAccess& access, FunctionRef<bool()> goes_on) {
+        PickedItems surface;
+        PickWholeSurface(
+            access, faces, nullptr, false, [&](const Face& face) { surface.faces.insert(face); },
+            goes_on);
+        return surface;
+    });
 }

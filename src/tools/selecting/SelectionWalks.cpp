@@ -3,7 +3,7 @@
 #include <deque>
 #include <unordered_set>
 
-#include "tools/selecting/PickedItems.h"
+#include "tools/selecting/SelectionGrowth.h"
 #include "tools/snapping/Selection.h"
 
 using namespace engine;
@@ -103,14 +103,15 @@ void SelectionWalks::SelectLineExtension(const Geometry::BVHAccess& access,
 }
 
 SelectionWalks::FaceEdgeSet SelectionWalks::FindAllEdgesAndFaces(const Geometry::BVHAccess& access,
-                                                                 std::vector<Vector3d> pending)
+                                                                 std::vector<Vector3d> pending,
+                                                                 FunctionRef<bool()> goes_on)
 {
     constexpr float TOLERANCE = 1e-4f;
     const auto group = access.read_access.CurrentGroup();
     FaceEdgeSet found;
     std::unordered_set<const FaceEdgeDefinition*> found_before; // each is met at all its corners
     std::unordered_set<Vector3d> seen(pending.begin(), pending.end());
-    while (!pending.empty()) {
+    while (!pending.empty() && goes_on()) {
         const Vector3d vertex = pending.back();
         pending.pop_back();
         const PointFamily around(Vector3(vertex), TOLERANCE);
@@ -135,9 +136,10 @@ SelectionWalks::FaceEdgeSet SelectionWalks::FindAllEdgesAndFaces(const Geometry:
 
 namespace {
 
-void FindConnected(const Geometry::BVHAccess& access, const std::vector<Picks::Pick>& starts,
-                   PickedItems& items)
+PickedItems FindConnected(const Geometry::BVHAccess& access, const std::vector<Picks::Pick>& starts,
+                          FunctionRef<bool()> goes_on)
 {
+    PickedItems items;
     std::vector<Vector3d> vertices;
     for (const Picks::Pick& start : starts) {
         auto on_face = std::dynamic_pointer_cast<Selection::SelectOnFace>(start);
@@ -147,16 +149,18 @@ void FindConnected(const Geometry::BVHAccess& access, const std::vector<Picks::P
         else if (on_face->face)
             vertices.push_back(on_face->face->loop[0]);
     }
-    for (const auto& definition : SelectionWalks::FindAllEdgesAndFaces(access, vertices)) {
+    for (const auto& definition : SelectionWalks::FindAllEdgesAndFaces(access, vertices, goes_on)) {
         if (definition->IfFace())
             items.faces.insert(std::static_pointer_cast<FaceDefinition>(definition));
         definition->ForEachEdge([&](const SymEdge& edge) { items.edges.insert(edge); }, false);
     }
+    return items;
 }
 
-void FindNextTo(const Geometry::BVHAccess& access, const std::vector<Picks::Pick>& starts,
-                PickedItems& items)
+PickedItems FindNextTo(const Geometry::BVHAccess& access, const std::vector<Picks::Pick>& starts,
+                       FunctionRef<bool()> goes_on)
 {
+    PickedItems items;
     std::vector<Face> start_faces;
     std::vector<SymEdge> start_edges;
     for (const Picks::Pick& start : starts) {
@@ -179,30 +183,22 @@ void FindNextTo(const Geometry::BVHAccess& access, const std::vector<Picks::Pick
         SelectionWalks::SelectAdjacentEdges(*face, items.edges);
     std::vector<Face> beyond; // found through an edge: its other sides stay out
     for (const SymEdge& edge : start_edges)
-        SelectionWalks::SelectAdjacentFaces(access, edge, items.faces, beyond);
+        if (goes_on())
+            SelectionWalks::SelectAdjacentFaces(access, edge, items.faces, beyond);
     for (const SymEdge& edge : start_edges)
-        SelectionWalks::SelectLineExtension(access, edge, items.edges, false);
+        if (goes_on())
+            SelectionWalks::SelectLineExtension(access, edge, items.edges, false, goes_on);
+    return items;
 }
 
 } // namespace
 
 void SelectionWalks::SelectAdjacents(const std::vector<Picks::Pick>& starts, bool recursive)
 {
-    const auto geometry = Selection::geometry();
-    if (!geometry)
-        return;
-    auto access = geometry->WaitBVHAccess();
-    PickedItems items;
-    (recursive ? FindConnected : FindNextTo)(*access, starts, items);
-
-    const PickedItems selected = PickedItems::OfSelection();
-    Selection& selection = Selection::Current();
-    for (const Face& face : items.faces)
-        if (!selected.faces.contains(face))
-            selection.AddToSelection(face);
-    for (const SymEdge& edge : items.edges)
-        if (!selected.edges.contains(edge))
-            selection.AddToSelection(edge.v1, edge.v2);
+    SelectionGrowth::Begin([starts, find = recursive ? FindConnected : FindNextTo](
+                               const Geometry::BVHAccess& access, FunctionRef<bool()> goes_on) {
+        return find(access, starts, goes_on);
+    });
 }
 
 void SelectionWalks::PickWholeSurface(const std::vector<Face>& initial_faces,
@@ -210,25 +206,33 @@ void SelectionWalks::PickWholeSurface(const std::vector<Face>& initial_faces,
                                       bool consistent_orientation,
                                       FunctionRef<void(const Face&)> add_face)
 {
+    if (const auto geometry = Selection::geometry())
+        PickWholeSurface(*geometry->WaitBVHAccess(), initial_faces, opt_look_in_group,
+                         consistent_orientation, add_face);
+}
+
+void SelectionWalks::PickWholeSurface(const Geometry::BVHAccess& access,
+                                      const std::vector<Face>& initial_faces,
+                                      const std::shared_ptr<GroupGeometry>& opt_look_in_group,
+                                      bool consistent_orientation,
+                                      FunctionRef<void(const Face&)> add_face,
+                                      FunctionRef<bool()> goes_on)
+{
     constexpr float SMALLER = 1e-6f; // the placed edge was rounded
-    const auto geometry = Selection::geometry();
-    if (!geometry)
-        return;
     std::unordered_set<const FaceDefinition*> seen;
     std::deque<Face> queue;
     for (const Face& face : initial_faces)
         if (seen.insert(face.get()).second)
             queue.push_back(face);
 
-    auto access = geometry->WaitBVHAccess();
-    const auto group = opt_look_in_group ? opt_look_in_group : access->read_access.CurrentGroup();
+    const auto group = opt_look_in_group ? opt_look_in_group : access.read_access.CurrentGroup();
     const bool placed = opt_look_in_group && !group->is_identity();
     auto place = [&](const SymEdge& edge) {
         return placed ? SymEdge{group->matrix().MultiplyPoint(edge.v1),
                                 group->matrix().MultiplyPoint(edge.v2)}
                       : edge;
     };
-    for (; !queue.empty(); queue.pop_front()) {
+    for (; !queue.empty() && goes_on(); queue.pop_front()) {
         const Face face = queue.front();
         for (const SymEdge& edge : face->EnumHiddenEdges()) {
             const BBox look_for = place(edge).GetBBox().Shrink(SMALLER);
@@ -236,7 +240,7 @@ void SelectionWalks::PickWholeSurface(const std::vector<Face>& initial_faces,
             Face next;
             bool same_side = false;
             ForEachLeaf(
-                *access, *group, [&](const BBox& box) { return box.Contains(look_for); },
+                access, *group, [&](const BBox& box) { return box.Contains(look_for); },
                 [&](const AbstractGeometry& leaf) {
                     const FaceDefinition* other = leaf.Definition().IfFace();
                     const int runs = other && other != face.get()

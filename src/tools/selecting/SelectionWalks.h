@@ -29,16 +29,27 @@ struct SelectionWalks { // the select tool inherits them
         const Geometry::BVHAccess& access, const SymEdge& edge_start, EdgeSet& new_edges,
         bool ignore_hidden_edges, FunctionRef<bool()> goes_on = [] { return true; });
     // All that hangs together with these corners.
-    static FaceEdgeSet FindAllEdgesAndFaces(const Geometry::BVHAccess& access,
-                                            std::vector<Vector3d> initial_vertices);
+    static FaceEdgeSet FindAllEdgesAndFaces(
+        const Geometry::BVHAccess& access, std::vector<Vector3d> initial_vertices,
+        FunctionRef<bool()> goes_on = [] { return true; });
+
+    // Shows each further face of the surfaces that these faces belong to: soft edges with exactly
+    // two faces lead on. `consistent_orientation`: only to faces that look to the same side.
+    // Without a group: the opened one.
+    static void PickWholeSurface(
+        const Geometry::BVHAccess& access, const std::vector<Face>& initial_faces,
+        const std::shared_ptr<GroupGeometry>& opt_look_in_group, bool consistent_orientation,
+        FunctionRef<void(const Face&)> add_face, FunctionRef<bool()> goes_on = [] { return true; });
+
+    // ── Main thread ──
+
+    // Selects what is next to the picks, or, `recursive`, all that hangs together with them; as
+    // soon as it is found (SelectionGrowth).
+    static void SelectAdjacents(const std::vector<Picks::Pick>& starts, bool recursive);
 
     // ── Main thread; they wait for the access ──
 
-    // Selects what is next to the picks, or, `recursive`, all that hangs together with them.
-    static void SelectAdjacents(const std::vector<Picks::Pick>& starts, bool recursive);
-    // Shows each further face of the surfaces that these faces belong to: soft edges with exactly
-    // two faces lead on. `consistent_orientation`: only to faces that look to the same side.
-    // Without a group: the opened one. The callback runs under the read locks.
+    // As above, under an access of its own.
     static void PickWholeSurface(const std::vector<Face>& initial_faces,
                                  const std::shared_ptr<GroupGeometry>& opt_look_in_group,
                                  bool consistent_orientation,

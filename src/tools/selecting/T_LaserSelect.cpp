@@ -85,6 +85,7 @@ bool T_LaserSelect::StartLaserSelection(Controller& ctrl, const Target& target)
             return false;
         }
     }
+    SelectionGrowth::GiveUp();
     closest_double_click = target.pick;
     detect_triple_click = nullptr;
     sweep.Begin({!target.selected, target.pick ? Ref<O_Pointer>() : minusPointer, target.turn});

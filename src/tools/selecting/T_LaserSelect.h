@@ -3,6 +3,7 @@
 // selection or out of it, a sweep does so with all that the ray passes. Main thread.
 
 #include "tools/framework/PerUse.h"
+#include "tools/selecting/SelectionGrowth.h"
 #include "tools/snapping/SnappingTool.h"
 
 class T_LaserSelect : public SnappingTool {
@@ -15,6 +16,7 @@ public:
     bool HandleHover(Controller& controller) override;
     void HandleDrag(Controller& follow_ctrl, engine::Ref<Controller> other_ctrl) override;
     bool AlwaysStopAfterTriggerRelease() override { return true; }
+    void HandleCancel() override { SelectionGrowth::GiveUp(); }
     void HandleClickToolBoxButton() override;
     void DeactivateLocalSelection() override { ForgetClicks(); }
     Modes EditToolMode() const override { return {.needs_connection = false}; }

@@ -5,6 +5,7 @@
 #include "model/Model.h"
 #include "tools/framework/ToolSelectionUI.h"
 #include "tools/selecting/SelectingServices.h"
+#include "tools/selecting/SelectionGrowth.h"
 #include "tools/snapping/RedoSelection.h"
 
 using namespace engine;
@@ -181,6 +182,7 @@ void T_Select::HandleClickToolBoxButton()
 
 void T_Select::DeactivateLocalSelection()
 {
+    SelectionGrowth::GiveUp();
     ForgetClicks();
     if (box)
         box->ModelChanged();
@@ -192,6 +194,7 @@ bool T_Select::DoSelect(Controller& ctrl, const Pick& closest, Press press)
     const bool closes_group = double_click && detect_close_group.Id() == ctrl.Id();
     if (double_click && closest_double_click && DoubleClickOnItem(ctrl))
         return false;
+    SelectionGrowth::GiveUp();
     ForgetClicks();
     trigger_released_in_place = false;
     if (press == Press::Add || press == Press::Remove) {
@@ -296,6 +299,7 @@ void T_Select::HandleAccept()
 
 void T_Select::HandleCancel()
 {
+    SelectionGrowth::GiveUp();
     if (box)
         box->Cancel();
 }

@@ -88,16 +88,32 @@ static void SelectAllConnected(benchmark::State& state) // on a terrain of so ma
     for (auto _ : state) {
         const BenchScene scene(Terrain(int(state.range(0))));
         const auto start = Selection::TurnToSelection(Faces(*scene.geometry).at(0));
+        double picture_waits = 0; // in all
+        int times = 0;
         const double took = Took([&] {
             Selection::Current().ClearSelection();
+            const double press = Seconds();
             SelectionWalks::SelectAdjacents({start}, true);
+            const double searches = Seconds();
+            inner::WaitUntilIdle(60);
+            const double found = Seconds();
+            SceneLoader::WaitForAndRunOneShotEvents(0);
+            picture_waits += searches - press + Seconds() - found;
+            ++times;
         });
         if (state.range(0) == 1000)
             small = took;
         state.counters["ms"] = took * 1e3;
+        state.counters["picture waits ms"] = picture_waits / times * 1e3;
+        const double shown = Seconds();
+        OverlayDrawing::SetOverlays(std::make_unique<OverlayList>("Editing"));
+        SnappingTool::UpdateSelectionDisplay(Selection::SELECTION_COLOR);
+        state.counters["drawing ms"] = (Seconds() - shown) * 1e3;
         state.counters["selected"] = Selection::Current().currently_selected.Count();
         state.counters["so many / 1000"] = took / small;
         Selection::Current().ClearSelection();
+        SnappingTool::UpdateSelectionDisplay(Selection::SELECTION_COLOR);
+        OverlayDrawing::SetOverlays(nullptr);
     }
 }
 BENCHMARK(SelectAllConnected)->Arg(1000)->Arg(100'000)->Iterations(1)->Unit(benchmark::kSecond);

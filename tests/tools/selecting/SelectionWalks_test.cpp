@@ -63,6 +63,7 @@ protected:
     {
         selection().ClearSelection();
         SelectionWalks::SelectAdjacents({start}, recursive);
+        SettledFrames(2);
         return Selected();
     }
     int WholeSurface(const std::shared_ptr<FaceDefinition>& face, bool consistent)
@@ -90,6 +91,7 @@ TEST_F(SelectionWalksTest, AddsWhatIsNextToAPick)
         EXPECT_EQ(Adjacents(start, true), (Counts{6, 12})) << "the loose edge stays out";
 
     SelectionWalks::SelectAdjacents({top}, true);
+    SettledFrames(2);
     EXPECT_EQ(Selected(), (Counts{6, 12})) << "nothing twice";
 }
 

@@ -91,6 +91,44 @@ TEST_F(Clicks, LetGoOfAModelThatEnds)
     EXPECT_TRUE(old.expired());
 }
 
+// ── Walks through the model, while it is busy ──
+
+TEST_F(Clicks, SelectNothingMoreOnceSomethingElseHappens)
+{
+    Load(peers::MakeBox());
+    const struct {
+        const char* what;
+        std::function<void()> happens;
+        int selected;
+    } cases[] = {
+        {"nothing", [] {}, 6 + 12},
+        {"the selection changes", [&] { selection().ClearSelection(); }, 0},
+        {"a box begins",
+         [&] {
+             Trigger(true);
+             Frames(2);
+         },
+         1},
+        {"the tool is cancelled", [&] { tool->Cancel(); }, 1},
+        {"the model has changed", [&] { tool->DeactivateLocalSelection(); }, 1},
+    };
+    for (const auto& one : cases) {
+        Hold(EMPTY);
+        Rest();
+        selection().ClearSelection();
+        selection().EnsureSelection(PickAt(FRONT));
+        {
+            const BusyModel busy(*Root().geometry);
+            SelectionWalks::SelectAdjacents(selection().currently_selected.ToArray(), true);
+            one.happens();
+        }
+        SettledFrames(2);
+        EXPECT_EQ(Count(), one.selected) << one.what;
+        Trigger(false);
+        SettledFrames(2);
+    }
+}
+
 // ── Boxes ──
 
 TEST_F(Clicks, SelectAndDeselectEachEdgeOfABoxOnce)

@@ -1,0 +1,62 @@
+#include "tools/selecting/SelectionGrowth.h"
+
+#include "core/BkgndThread.h"
+#include "core/RunState.h"
+#include "tools/snapping/Selection.h"
+
+namespace {
+
+struct Growth {
+    BkgndThread::Dispatcher dispatcher;
+    std::shared_ptr<std::atomic<bool>> wanted = std::make_shared<std::atomic<bool>>(false);
+};
+RunState<Growth> growth;
+
+// Faces first, and nothing that is selected already.
+std::vector<Picks::Pick> NewPicks(const PickedItems& found, const PickedItems& selected)
+{
+    std::vector<Picks::Pick> picks;
+    for (const auto& face : found.faces)
+        if (!selected.faces.contains(face))
+            picks.push_back(Selection::TurnToSelection(face));
+    for (const SymEdge& edge : found.edges)
+        if (!selected.edges.contains(edge))
+            picks.push_back(Selection::TurnToSelection(edge.v1, edge.v2, 0.5));
+    return picks;
+}
+
+} // namespace
+
+void SelectionGrowth::Begin(Walk walk)
+{
+    GiveUp();
+    const auto geometry = Selection::geometry();
+    if (!geometry)
+        return;
+    const auto wanted = growth->wanted = std::make_shared<std::atomic<bool>>(true);
+    const auto& selected = Selection::Current().currently_selected;
+    growth->dispatcher.Schedule([geometry, walk = std::move(walk), wanted,
+                                 selected = selected.ToArray(), version = selected.Version()] {
+        std::vector<Picks::Pick> picks;
+        {
+            auto access = geometry->WaitBVHAccess();
+            const PickedItems found = walk(*access, [&] { return wanted->load(); });
+            if (*wanted)
+                picks = NewPicks(found, PickedItems::Of(selected));
+        }
+        if (picks.empty())
+            return;
+        SceneLoader::OneShotEvent([wanted, version, picks = std::move(picks)] {
+            if (!*wanted)
+                return;
+            auto& now = Selection::Current().currently_selected;
+            if (now.Version() == version)
+                now.AddRange(picks);
+        });
+    });
+}
+
+void SelectionGrowth::GiveUp()
+{
+    *growth->wanted = false;
+}
