@@ -7,6 +7,7 @@
 #include "engine/platform/Numbers.h"
 #include "files/ModelFileReader.h"
 #include "link/NetworkConn.h"
+#include "model/Model.h"
 
 using engine::Path;
 using engine::Task;
@@ -33,9 +34,15 @@ void PrepareFirst(QCommand& clear)
     clear.history.clear(); // of a temporary model, which would only be filled anew
 }
 
+std::shared_ptr<Geometry> ShownModel()
+{
+    return SceneLoader::Get<Model>()->geometry;
+}
+
 Task HandOver(Path path)
 {
     constexpr double SLICE = 1 / 18.0; // seconds
+    std::weak_ptr<Geometry> expected = ShownModel(); // and from the first record on its own
     ModelFileReader file(path);
     auto record = file.Next();
     if (!record)
@@ -47,7 +54,11 @@ Task HandOver(Path path)
             co_await engine::NextFrame();
             start = Timed::realtimeSinceStartup();
         }
+        if (ShownModel() != expected.lock())
+            throw engine::BadRecord("another model was opened while this file was being read");
         Hub().ProcessLoadingCommandFromStandalone(*record);
+        if (record->cmd == "clearmodel")
+            expected = ShownModel();
     }
 }
 

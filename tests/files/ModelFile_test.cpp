@@ -8,8 +8,11 @@
 #include "files/FileOpenDialog.h"
 #include "files/FilesTest.h"
 #include "files/IShownStrokes.h"
+#include "files/ModelFileReader.h"
+#include "files/OpenModelDialog.h"
 #include "geometry/OwnFrame.h"
 #include "geometry/TextDefinition.h"
+#include "link/InboundCommands.h"
 #include "peers/Pictures.h"
 #include "render/Materials.h"
 #include "vrui/PopupDialogsContainer.h"
@@ -109,6 +112,27 @@ protected:
         }
         return out.str();
     }
+};
+
+// The folder belongs to somebody else for as long as this lives.
+class ForeignFolder {
+public:
+    ForeignFolder(Path folder, std::filesystem::perms rights) : folder(std::move(folder))
+    {
+        std::filesystem::permissions(this->folder, rights);
+        constexpr uid_t NOBODY = 65534;
+        if (was == 0) // who may write everywhere
+            EXPECT_EQ(seteuid(NOBODY), 0);
+    }
+    ~ForeignFolder()
+    {
+        EXPECT_EQ(seteuid(was), 0);
+        std::filesystem::permissions(folder, std::filesystem::perms::owner_all);
+    }
+
+private:
+    const Path folder;
+    const uid_t was = geteuid();
 };
 
 } // namespace
@@ -236,6 +260,35 @@ TEST_F(ModelFileTest, ASaveThatFailsLeavesTheOldFileAndNothingBeside)
     EXPECT_EQ(engine::ReadFile(path), before);
 }
 
+TEST_F(ModelFileTest, AFolderWithoutRightsKeepsTheOldFile)
+{
+    const Path path = Write("box.quorvane", peers::MakeBox());
+    const auto before = engine::ReadFile(path);
+    Open(path);
+    {
+        const ForeignFolder read_only(folder, std::filesystem::perms(0555));
+        EXPECT_THAT(Save(path), testing::HasSubstr("box.quorvane.new"));
+    }
+    EXPECT_TRUE(FramesUntil([&] { return boxes.shown.size() == 1; }));
+    EXPECT_EQ(engine::ReadFile(path), before);
+    EXPECT_EQ(engine::ListFiles(folder).size(), 1u);
+}
+
+TEST_F(ModelFileTest, NewFilesGoElsewhereWhenTheirFolderRefusesThem)
+{
+    std::filesystem::permissions(engine::DataFolder(), std::filesystem::perms::all);
+    {
+        const ForeignFolder documents(folder, std::filesystem::perms(0555));
+        const Path other = engine::DataFolder() / "Quorvane";
+        EXPECT_EQ(OpenModelDialog::TryGetNextFreeFileName(), other / "Untitled 1.quorvane");
+        EXPECT_THAT(boxes.shown, testing::IsEmpty());
+    }
+    const ForeignFolder hidden(OpenModelDialog::GetModelDirectory(), std::filesystem::perms::none);
+    EXPECT_EQ(OpenModelDialog::TryGetNextFreeFileName(), std::nullopt);
+    ASSERT_TRUE(FramesUntil([&] { return !boxes.shown.empty(); }));
+    EXPECT_THAT(boxes.shown[0], testing::HasSubstr("lacks permission to access this directory"));
+}
+
 TEST_F(ModelFileTest, AFileThatBreaksOffSaysSoAndHoldsNothingUp)
 {
     const Path path = Write("town.quorvane", peers::MakeTown());
@@ -262,6 +315,41 @@ TEST_F(ModelFileTest, ALengthBeyondTheEndIsRefused)
     std::make_shared<StandaloneHandler>()->LoadStandaloneModel(path.string());
     ASSERT_TRUE(FramesUntil([&] { return !boxes.shown.empty(); }));
     EXPECT_THAT(boxes.shown[0], testing::EndsWith("truncated file"));
+}
+
+TEST_F(ModelFileTest, AnotherModelThatBeginsWhileAFileIsReadStays)
+{
+    peers::Model town = peers::MakeTown();
+    const auto content = std::ranges::find_if(town.frames, [](const peers::Frame& frame) {
+        return frame.record["cmd"] == "modelcomplete";
+    });
+    town.frames.insert(content, peers::Frame{{{"cmd", "debug"}}, {}});
+    const Path path = Write("town.quorvane", town);
+    const auto before = engine::ReadFile(path);
+    const std::function<void()> others[] = {
+        [&] { EXPECT_TRUE(std::make_shared<StandaloneHandler>()->NewStandaloneModel()); },
+        [&] { // as a desktop sends it
+            ModelFileReader square(Write("square.quorvane", peers::MakeSquare()));
+            while (const auto record = square.Next())
+                InboundCommands::Dispatch({*record, nullptr, false});
+        }};
+    for (const auto& begin_another : others) {
+        std::shared_ptr<Geometry> other;
+        InboundCommands::Fill("debug", [&](const Inbound&) {
+            begin_another();
+            other = Root().geometry;
+        });
+        boxes.shown.clear();
+        const auto handler = std::make_shared<StandaloneHandler>();
+        handler->LoadStandaloneModel(path.string());
+        ASSERT_TRUE(FramesUntil([&] { return !boxes.shown.empty(); }));
+        EXPECT_THAT(boxes.shown[0], testing::HasSubstr("another model was opened"));
+        SettledFrames(3);
+        EXPECT_EQ(Root().geometry, other);
+        EXPECT_EQ(other->Th_EnumAllComponentDefinitions().size(), 1u);
+        EXPECT_NE(Hub().StandaloneHandler(), handler);
+        EXPECT_EQ(engine::ReadFile(path), before);
+    }
 }
 
 TEST_F(ModelFileTest, ACopyOfADesktopsModelHasTheShownStrokes)
