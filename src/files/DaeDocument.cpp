@@ -356,7 +356,6 @@ void DaeDocument::WriteContent(Key top)
     while (!levels.empty()) {
         Level& level = levels.back();
         if (level.next == level.definition->placed.size()) {
-            level.definition->emitted = true;
             level.definition->is_open = false;
             levels.pop_back();
             if (!levels.empty())
@@ -429,8 +428,8 @@ void DaeDocument::WriteComponents()
     while (!pending_components.empty()) {
         const Key key = pending_components.back();
         pending_components.pop_back();
-        const Definition& definition = definitions.at(key);
-        if (definition.emitted)
+        Definition& definition = definitions.at(key);
+        if (std::exchange(definition.is_in_library, true))
             continue;
         OpenLibrary("library_nodes");
         const int id = int(key >> 32);
@@ -453,7 +452,7 @@ void DaeDocument::WriteMaterials()
         if (materials[size_t(i)].seen)
             names.emplace_back(i, XmlName(materials[size_t(i)].def.display_name, "material", i));
     for (int color : stroke_colors)
-        names.emplace_back(dae::NOTE_MAT | color, fmt::format("note_{:X}", color));
+        names.emplace_back(dae::NOTE_MAT | color, fmt::format("note_{:06X}", color));
 
     xml.Start("library_materials");
     for (auto& [code, name] : names) {

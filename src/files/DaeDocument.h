@@ -36,8 +36,9 @@ private:
     };
     struct Definition {
         std::string name, geometry_id; // no id: it has no geometry
-        bool has_texcoords = false, emitted = false;
-        bool is_open = false; // being written, with all that it holds
+        bool has_texcoords = false;
+        bool is_in_library = false; // a component, written once
+        bool is_open = false;       // being written, with all that it holds
         std::set<int> materials;
         std::vector<Placed> placed;
     };

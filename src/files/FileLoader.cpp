@@ -41,7 +41,7 @@ std::shared_ptr<Geometry> ShownModel()
 
 Task HandOver(Path path)
 {
-    constexpr double SLICE = 1 / 18.0; // seconds
+    constexpr double SLICE = 1 / 18.0;               // seconds
     std::weak_ptr<Geometry> expected = ShownModel(); // and from the first record on its own
     ModelFileReader file(path);
     auto record = file.Next();

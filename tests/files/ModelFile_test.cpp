@@ -15,6 +15,8 @@
 #include "link/InboundCommands.h"
 #include "peers/Pictures.h"
 #include "render/Materials.h"
+#include "standalone/EditRecords.h"
+#include "tools/drawing/DrawingTool.h"
 #include "vrui/PopupDialogsContainer.h"
 
 using engine::Path;
@@ -344,6 +346,7 @@ TEST_F(ModelFileTest, AnotherModelThatBeginsWhileAFileIsReadStays)
         handler->LoadStandaloneModel(path.string());
         ASSERT_TRUE(FramesUntil([&] { return !boxes.shown.empty(); }));
         EXPECT_THAT(boxes.shown[0], testing::HasSubstr("another model was opened"));
+        Hub().IssueAutoSaveAndSync(); // a new file is still being written
         SettledFrames(3);
         EXPECT_EQ(Root().geometry, other);
         EXPECT_EQ(other->Th_EnumAllComponentDefinitions().size(), 1u);
@@ -469,7 +472,7 @@ TEST_F(ModelFileTest, AnOpenedGroupIsStoredAsIfItWereClosed)
     }
 }
 
-TEST_F(ModelFileTest, APictureThatIsTooLargeToBeShownWholeKeepsItsBytes)
+TEST_F(ModelFileTest, APictureTooLargeToBeShownWholeKeepsItsBytesThroughEdits)
 {
     constexpr int WIDTH = 6000, HEIGHT = 4000;
     engine::Image image{WIDTH, HEIGHT};
@@ -484,15 +487,30 @@ TEST_F(ModelFileTest, APictureThatIsTooLargeToBeShownWholeKeepsItsBytes)
         {.pixel_width = WIDTH, .pixel_height = HEIGHT, .bytes = {picture.begin(), picture.end()}});
     top.AddPolygon({peers::Loop{{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}}},
                    {photo, peers::MappingAlong({1, 0, 0}, {0, 1, 0}, 1)});
-    Path path = Write("0.quorvane", writer.Finish());
-    for (const char* next : {"1.quorvane", "2.quorvane", "3.quorvane"}) {
+    const Path path = Write("photo.quorvane", writer.Finish());
+    for (const double x : {0.1, 0.2, 0.3}) { // opened, changed and saved
         Open(path);
-        ASSERT_EQ(Save(folder / next), "");
-        path = folder / next;
+        auto line = NewRecord<DrawingTool::KAddEdge>();
+        line->v1 = KApplyGeometry::Vec3a(Vector3d(x, 1, 0));
+        line->v2 = KApplyGeometry::Vec3a(Vector3d(x, 2, 0));
+        auto rename = NewRecord<KRenameMaterial>();
+        rename->name = "Photo";
+        rename->new_display_name = "Photo of " + std::to_string(x);
+        Hub().ExecuteOperations({line, rename, KApplyGeometry::Prebuild("Line")}, true);
+        ASSERT_TRUE(FramesUntil([] { return StandaloneHandler::AnyUnsavedChanges() == true; }));
+        Hub().IssueAutoSaveAndSync();
+        ASSERT_EQ(StandaloneHandler::AnyUnsavedChanges(), false);
     }
     size_t found = 0;
     for (const auto& frame : peers::ReadFrames(path.string()))
         if (frame.record["cmd"] == "texture" && frame.record["name"] == "Photo")
             found += std::ranges::equal(frame.raw, picture);
     EXPECT_EQ(found, 1u);
+    Open(path);
+    EXPECT_EQ(Root().materials->GetSourceMaterialByName("Photo")->display_name,
+              "Photo of " + std::to_string(0.3));
+    int lines = 0;
+    for (auto& fedef : Root().geometry->topggeom->gdef->cdef->FacesEdges())
+        lines += fedef->IfEdge() != nullptr;
+    EXPECT_EQ(lines, 3);
 }
