@@ -14,6 +14,8 @@ namespace {
 // behind. Titles lie in the middle because the first is 60 units wider.
 constexpr float FRAME = 12, MARKS = 74, AIR = 14, LINE = 66, ICON = 44;
 constexpr float COLUMN_SIDE = 22, PICTURE_SPACE = 54;
+// Below the lines the hand begins: there it covers none of them, and a second press chooses none.
+constexpr float FOOT = 40;
 
 constexpr std::array<Color, 5> LINE_TINTS{
     {{1, 1, 1, 0}, {0.72f, 0.84f, 1, 1}, {0.5f, 0.71f, 0.97f, 1}, {1, 1, 1, 0}, {1, 1, 1, 0}}};
@@ -29,7 +31,7 @@ Ref<RectTransform> AddPiece(SceneObject& root, const char* name, float left, flo
 {
     auto rect = RectTransform::Create(name, root.transform)->transform.As<RectTransform>();
     rect->SetAnchors({0, 0}, {0, 0});
-    rect->SetOffsets({left, 0}, {left + width, height});
+    rect->SetOffsets({left, FOOT / 2}, {left + width, FOOT / 2 + height});
     return rect;
 }
 
@@ -106,6 +108,15 @@ ENGINE_TEMPLATE("Dialogs/Menu Pieces", [](SceneObject& root) {
 ENGINE_TEMPLATE("Dialogs/PopupMenu", [](SceneObject& root) {
     auto panel = BeginDialog(root, {300, 200}, {.modal = true, .hides_overlays = false});
     panel->object->Get<PopupDialogCanvas>()->cursorFollowsMenuButton = true;
+    auto dialog = root.Get<PopupDialog>();
+    dialog->anchorFractionY = 0;
+    dialog->anchorExtraY = -(FRAME + FOOT) / 2 * UNIT;
+    auto rest = AddRect(panel, "Rest");
+    rest->SetAnchors({0.5f, 0}, {0.5f, 0});
+    rest->SetOffsets({-40, (FRAME + FOOT) / 2 - 3}, {40, (FRAME + FOOT) / 2 + 3});
+    auto look = rest->object->Add<Picture>();
+    look->color = TRACK;
+    look->raycast_target = false;
     auto pieces = Resource<SceneObject>("Dialogs/Menu Pieces")->transform;
     auto menu = root.Add<PopupMenu>();
     menu->textPrefab = pieces->Find("Line")->object;
@@ -115,7 +126,7 @@ ENGINE_TEMPLATE("Dialogs/PopupMenu", [](SceneObject& root) {
     menu->textItemHeight = LINE;
     menu->separatorItemHeight = 20;
     menu->widthWithoutText = 2 * FRAME + MARKS + AIR;
-    menu->heightWithoutText = 2 * FRAME;
+    menu->heightWithoutText = 2 * FRAME + FOOT;
     menu->columnLeft = menu->columnRight = COLUMN_SIDE;
     menu->columnWidth = LINE;
     menu->columnMinSpace = 36;
