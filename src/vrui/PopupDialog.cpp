@@ -4,6 +4,7 @@
 #include "core/Vector3d.h"
 #include "engine/ui/Canvas.h"
 #include "vrui/Controller.h"
+#include "vrui/IModelSight.h"
 #include "vrui/Pelmora.h"
 #include "vrui/PopupDialogCanvas.h"
 #include "vrui/ToolFrame.h"
@@ -39,6 +40,33 @@ void PlaceAtHand(const Controller& ctrl, Vector3 tip, float move_closer, Vector3
         std::clamp(move_closer, 0.0f, 1.0f) * (std::min(0.14f * distance, 0.0874f) + BEHIND_HAND) -
         BEHIND_HAND;
     position = tip + rotation * Vector3(0, 0, -closer);
+}
+
+// A hand at a wall opens its menu inside that wall. It comes nearer to the head then, until it
+// stands before the wall, in the same place of the picture.
+void BringIntoSight(RectTransform& panel, Transform& dialog)
+{
+    constexpr float AROUND = 0.3f; // metres; what lies farther before it hides the hand, too
+    constexpr float GAP = 0.01f, CLOSE = 0.04f; // metres: before a face; from one ray to the next
+    const auto sight = Offered<IModelSight>();
+    if (!sight)
+        return;
+    const Vector3 head = Pelmora::GetHeadTransform()->Position();
+    const Rect area = panel.Area();
+    const int rows = 2 + int(area.height * panel.WorldScale().y / CLOSE);
+    float nearer = 1;
+    for (int i = 0; i < 3 * rows; ++i) {
+        const Vector2 part(float(i % 3) / 2, float(i / 3) / float(rows - 1));
+        const Vector3 point =
+            panel.PointToWorld({area.x + part.x * area.width, area.y + part.y * area.height, 0});
+        const float away = glm::distance(head, point);
+        if (away <= AROUND)
+            continue;
+        const float free = sight->FreeWay(glm::mix(point, head, AROUND / away), point);
+        if (free < 1)
+            nearer = std::min(nearer, (away - (1 - free) * AROUND - GAP) / away);
+    }
+    dialog.SetPosition(glm::mix(head, dialog.Position(), nearer));
 }
 
 // Into reach, along the plane of an anchor that stands upright; less the more it is tilted.
@@ -121,6 +149,8 @@ void PopupDialog::MovePanelToInitialPosition(const DialogPlace& place)
     const float up =
         (0.5f - anchorFractionY) * panel->Area().height + anchorExtraY / panel->LocalScale().y;
     transform->SetPosition(transform->Position() + panel->VectorToWorld({0, up, 0}));
+    if (!place.in_front_of)
+        BringIntoSight(*panel, *transform);
 }
 
 bool PopupDialog::CloseExistingTemporaryDialog()

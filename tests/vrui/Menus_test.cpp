@@ -3,6 +3,7 @@
 #include "engine/frame/Log.h"
 #include "vrui/DialogWidgets.h"
 #include "vrui/DialogsTest.h"
+#include "vrui/IModelSight.h"
 
 using namespace engine;
 using Item = PopupMenuItem;
@@ -98,8 +99,9 @@ TEST_F(Menus, TheButtonThatOpenedItClicksWhereItIsReleased)
     EXPECT_EQ(done, "second");
     EXPECT_FALSE(IsOpen());
 
-    // A tap leaves it open under the hand.
+    // A tap leaves it open above the hand.
     done.clear();
+    tools.over = true;
     TipAt({0, 1.3f, 0.5f});
     Frames(2);
     Menu(true);
@@ -110,12 +112,13 @@ TEST_F(Menus, TheButtonThatOpenedItClicksWhereItIsReleased)
     Frames(4);
     EXPECT_TRUE(IsOpen());
     EXPECT_EQ(done, "");
-    Menu(true); // and the next press clicks
+    Menu(true); // a second one closes it, where no line can be meant
     Frames(4);
-    EXPECT_NE(done, "");
+    EXPECT_EQ(done, "");
     EXPECT_FALSE(IsOpen());
     Menu(false);
     Frames(2);
+    tools.over = false;
 
     // Released beside the menu, without ever having been inside: it closes, nothing is done.
     done.clear();
@@ -160,4 +163,31 @@ TEST_F(Menus, StandsWithItsFirstLineAtThePlace)
     Frames(2);
     auto canvas = OpenCanvas()->transform.As<RectTransform>();
     ExpectNear(canvas->PointToWorld({0, canvas->Area().height / 2, 0}), {0, 1.216f, 0.96f});
+}
+
+TEST_F(Menus, AWallDoesNotHideWhatAHandOpensAtIt)
+{
+    struct : IModelSight { // facing the head, and a step on which one looks down
+        float FreeWay(Vector3 from, Vector3 to) const override
+        {
+            float free = 1;
+            if (to.z > 0.5f)
+                free = std::min(free, (0.5f - from.z) / (to.z - from.z));
+            if (to.y < 1.33f && to.z > 0.45f)
+                free = std::min(free, std::max((from.y - 1.33f) / (from.y - to.y),
+                                               (0.45f - from.z) / (to.z - from.z)));
+            return free;
+        }
+    } model;
+    Offer<IModelSight>(&model);
+    Show(std::vector<Item>(9, Item("Line", [] {})));
+    TakeBack<IModelSight>(&model);
+    auto canvas = OpenCanvas()->transform.As<RectTransform>();
+    const Rect area = canvas->Area();
+    const Vector3 head = Camera::Main()->transform->Position();
+    for (int i = 0; i <= 20; ++i)
+        EXPECT_EQ(model.FreeWay(head, canvas->PointToWorld(
+                                          {area.x, area.y + area.height * float(i) / 20, 0})),
+                  1)
+            << "at " << i << "/20 of its height";
 }

@@ -4,9 +4,11 @@
 #include "tools/framework/ISnapping.h"
 #include "tools/framework/IUpperTools.h"
 #include "tools/snapping/ISectionPlane.h"
+#include "tools/snapping/LaserFinder.h"
 #include "tools/snapping/NearbyVertices.h"
 #include "tools/snapping/SnapFrame.h"
 #include "tools/snapping/SnappingTool.h"
+#include "vrui/IModelSight.h"
 
 using namespace engine;
 
@@ -84,7 +86,35 @@ public:
         SnappingTool::ChangedTopLevelScalePositionRotation(more_changes_coming);
     }
 };
+class ModelSight : public IModelSight {
+public:
+    ~ModelSight() override { TakeBack<IModelSight>(this); }
+
+    float FreeWay(Vector3 from, Vector3 to) const override
+    {
+        const auto geometry = Selection::geometry();
+        if (!geometry)
+            return 1;
+        const auto access = geometry->TryBVHAccess();
+        if (!access)
+            return 1;
+        const auto root = Selection::GetModel()->transform;
+        const Vector3 start = root->PointToLocal(from), way = root->PointToLocal(to) - start;
+        const float length = glm::length(way);
+        const Ray whole{start, Normalized(way)};
+        Ray kept; // by the section plane
+        float skipped = 0, range = length, distance = 0;
+        LaserFinder::IntersectRayWithSectionPlane(whole, kept, skipped, range);
+        range = std::min(range, length - skipped);
+        const auto face = LaserFinder::Th_RayTrace(*access, kept, range, true);
+        if (!face || !face->IntersectCast(kept, distance))
+            return 1;
+        return std::clamp((skipped + distance) / length, 0.0f, 1.0f);
+    }
+};
+
 RunState<SnappingServices> services;
+RunState<ModelSight> sight;
 RunState<SnapFrame> frame;
 
 } // namespace
@@ -97,4 +127,5 @@ SnapFrame& SnapFrame::Now()
 void OfferSnapping()
 {
     Offer<ISnapping>(&*services);
+    Offer<IModelSight>(&*sight);
 }
