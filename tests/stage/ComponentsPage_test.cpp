@@ -10,7 +10,7 @@ class ComponentsPage : public PageTest {
 protected:
     ComponentsPage() : PageTest("Components", {Components()}) {}
 
-    static Json Components()
+    static Json Components(int beta = 8)
     {
         Json boxes = Json::array();
         for (int i = 0; i < 3; ++i) // a metre each, held by the middle of the floor
@@ -18,7 +18,7 @@ protected:
                 boxes.push_back(value);
         return {{"cmd", "components"},
                 {"names", {"beta", "Alpha", "gamma", "without a size"}},
-                {"id_list", {8, 3, 9, 10}},
+                {"id_list", {beta, 3, 9, 10}},
                 {"transform", boxes}};
     }
 };
@@ -75,4 +75,26 @@ TEST_F(ComponentsPage, SelectsAllPlacesOfAComponentAndReplacesThem)
                        (record.contains("id") ? record["id"].dump() : record.value("name", "")));
     EXPECT_THAT(edit, testing::IsSupersetOf({"edit_pick_group 53", "edit_pick_group 54",
                                              "edit_replace_instances beta"}));
+}
+
+TEST_F(ComponentsPage, NothingIsPutIntoItself)
+{
+    constexpr int HALL = 1;
+    peer.Send({Components(HALL), {}});
+    peer.Flush();
+    Press("Outliner");
+    Press("▷");
+    Press("Table"); // opens the hall, since the table lies in it
+    EXPECT_TRUE(FramesUntil([&] { return FindText("<b>Hall</b>").has_value(); }));
+    Press("Components");
+    const auto line = FindText("beta");
+    ASSERT_TRUE(line);
+    Tip(*line);
+    Trigger(true);
+    Frames(20);
+    EXPECT_FALSE(FindText("into itself")) << "the same press would answer the box";
+    Trigger(false);
+    Frames(20);
+    EXPECT_TRUE(FindText("Cannot insert a component into itself"));
+    EXPECT_FALSE(peer.Wait({{"cmd", "edit_add_component"}}, 0));
 }

@@ -1,5 +1,7 @@
 // The page on how the model looks, as a person uses it, and what the desktop says about the same.
 
+#include <numbers>
+
 #include "engine/KeepPicture.h"
 #include "engine/TestFolder.h"
 #include "stage/PageTest.h"
@@ -11,7 +13,10 @@ namespace {
 
 class Settings : public PageTest {
 protected:
-    Settings() : PageTest("Rendering") {}
+    explicit Settings(const peers::Model& model = peers::MakeHouse())
+        : PageTest("Rendering", {}, model)
+    {
+    }
 
     void Send(const Json& record)
     {
@@ -68,6 +73,10 @@ protected:
         return false;
     }
     TestFolder folder;
+};
+
+struct Background : Settings {
+    Background() : Settings(peers::MakeSquare()) {}
 };
 
 } // namespace
@@ -128,5 +137,40 @@ TEST_F(Settings, TheTimeMovesTheShadows)
     EXPECT_FALSE(peer.Wait({{"cmd", "shadow_time"}}, 0));
     EXPECT_EQ(Value("Time", "Slider").Number(), time);
     Trigger(false);
-    EXPECT_LT(beside("later"), lit - 20);
+    const int shady = beside("later");
+    EXPECT_LT(shady, lit - 20);
+    // It ends where the light over the Throne's edge meets the ground.
+    const Image picture = Look("later", {6.5, 3, 1.45}, {90, 0, 0});
+    const double metre = picture.height / (2 * 3 * std::tan(std::numbers::pi / 9)); // on the ground
+    int end = picture.height / 2;
+    while (end < picture.height && Grey(picture, 200, end) < (lit + shady) / 2)
+        ++end;
+    EXPECT_NEAR(0.45 + (end - picture.height / 2) / metre, 0.4705 / 0.8824, 0.02);
+}
+
+TEST_F(Background, IsTheModelWhereItStoodOutside)
+{
+    constexpr double AWAY = 20; // metres; the model itself returns into the warehouse
+    auto ground = [&](const char* name) {
+        return Grey(Look(name, {0.5 - AWAY, 3, 0.5}, {90, 0, 0}), 200, 200);
+    };
+    Press("Set model as custom background");
+    EXPECT_TRUE(FindText("You must first exit the warehouse"));
+    Press("OK");
+    const int nothing = ground("nothing");
+
+    const double inches = AWAY * 39.37007874015748;
+    Send({{"cmd", "teleport"}, {"v", {inches, 0, 0, 0, 1, 0, 1, 1, 1, 0, 0}}});
+    Frames(100);
+    Press("Set model as custom background");
+    ASSERT_TRUE(FramesUntil([&] { return FindText("Proceed?").has_value(); }));
+    Frames(100);
+    EXPECT_GT(ground("background"), nothing + 40);
+    Press("Yes");
+    Press("Reset default warehouse");
+    ASSERT_TRUE(FramesUntil([&] { return FindText("Remove the custom").has_value(); }));
+    Frames(100);
+    EXPECT_NEAR(ground("gone"), nothing, 5);
+    Press("No");
+    EXPECT_GT(ground("back"), nothing + 40);
 }

@@ -1,0 +1,83 @@
+// What open pages cost, and what closed ones leave behind.
+
+#include "engine/gpu/Camera.h"
+#include "engine/scene/Life.h"
+#include "settings/SettingsComponents.h"
+#include "tools/selecting/SelectTest.h"
+#include "vrui/SettingsDialog.h"
+
+using namespace engine;
+
+namespace {
+
+class PagesTest : public SelectTest {
+protected:
+    void SetUp() override
+    {
+        SelectTest::SetUp();
+        SceneObject::Create("Records")->Add<ComponentRecords>();
+        Load(peers::MakeHouse());
+        peer.Send({{{"cmd", "scenes"}, {"names", {"Door", "Roof"}}}, {}});
+        peer.Send({{{"cmd", "layers"}, {"names", {"Layer0", "Walls"}}, {"id_list", {1, 1}}}, {}});
+        peer.Send({{{"cmd", "components"},
+                    {"names", {"Chair"}},
+                    {"id_list", {3}},
+                    {"transform", {0, 0, 0, 1, 1, 1, 0, 0, 0}}},
+                   {}});
+        peer.Flush();
+        ASSERT_TRUE(FramesUntil([&] { return Root().all_external_components.Count() == 1; }));
+    }
+    void ForEachPage(const std::function<void(const std::string& name)>& see)
+    {
+        SettingsDialog::Open(Hand());
+        auto dialog = PopupDialogsContainer::GetDialog<SettingsDialog>();
+        for (size_t i = 0; i < dialog->allPages.size(); ++i)
+            if (dialog->allPages[i]) {
+                dialog->ActivatePage(SettingsPage(i));
+                Frames(2);
+                see(dialog->allPages[i]->pageName);
+            }
+        PopupDialogsContainer::CloseDialog<SettingsDialog>();
+        Frames(3);
+    }
+};
+
+} // namespace
+
+TEST_F(PagesTest, LeaveNothingBehind)
+{
+    auto live = [&] {
+        for (int round = 0; round < 10; ++round)
+            ForEachPage([](auto&) {});
+        Frames(6 * 72); // 5 s after its last update, a shadow lets go of what only that needs
+        return std::array{LiveCount<SceneObject>(), LiveCount<Mesh>(), LiveCount<Texture>(),
+                          LiveCount<Material>()};
+    };
+    const auto once = live();
+    EXPECT_EQ(live(), once);
+}
+
+TEST_F(PagesTest, MakeNothingWhileNothingChanges)
+{
+    ForEachPage([&](const std::string& name) {
+        Frames(100); // until thumbnails have been asked for, and what was typed is stored
+        TakeDrawCounters();
+        const int made = inner::Life::Created();
+        Frames(10);
+        EXPECT_EQ(inner::Life::Created(), made) << name;
+        EXPECT_EQ(TakeDrawCounters().uploaded, 0) << name;
+    });
+}
+
+TEST_F(PagesTest, StandUpdatesThatStreamIn)
+{
+    const peers::Model house = peers::MakeHouse();
+    ForEachPage([&](const std::string& name) {
+        for (int update = 0; update < 2; ++update) {
+            peer.SendModel(house, {}, {}, true);
+            peer.Flush();
+            Frames(5);
+        }
+        EXPECT_EQ(log.Errors(), std::vector<std::string>()) << name;
+    });
+}
