@@ -432,6 +432,10 @@ void ToolDriver::ShowUnlessKept()
 }
 void ToolDriver::ShowWhatIsDone()
 {
-    if (services->hidden_until && !*services->hidden_until)
+    if (!services->hidden_until)
+        return;
+    if (*services->hidden_until)
+        ToolBase::overlay_selection_color() = {0, 0, 0, 0}; // it would show at its old place
+    else
         ShowHidden();
 }
