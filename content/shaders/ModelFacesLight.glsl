@@ -107,8 +107,17 @@ float edge_here()
     return edge;
 }
 
+// What lies level with a hand that carries something: strongest at its height.
+uniform vec4 HighVisGravity3;
+vec3 with_band(vec4 color)
+{
+    float strength = max(0.0, HighVisGravity3.z - abs(HighVisGravity3.x * world.y + HighVisGravity3.y));
+    return mix(color.rgb, vec3(0.5, 0.16, 0.62) * color.a, 0.6 * smoothstep(0.0, 2.0, strength));
+}
+
 vec4 with_edges_and_fog(vec4 color)
 {
+    color.rgb = with_band(color);
     vec3 edge = (pairs[pair].z & 0x20000u) != 0u ? AlternateStemColor.rgb : vec3(0.0);
     color = mix(color, vec4(edge, 1.0), edge_here());
     vec3 solid = color.a > 0.0 ? color.rgb / color.a : vec3(0.0);

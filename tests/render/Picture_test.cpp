@@ -416,6 +416,19 @@ TEST_F(ModelPicture, ASectionPlaneCutsFacesAndEdges)
     }
 }
 
+TEST_F(ModelPicture, ABandShowsWhatLiesAsHighAsAHand)
+{
+    Update({{0, EntityStream().Square()}});
+    LookDown();
+    Draw();
+    const Pixel light = At(300, 256);
+    for (float height : {0.0f, 0.05f, 0.11f}) {
+        GlobalProperties().Set("HighVisGravity3", Vector4(20, -20 * height, 2, 0));
+        Draw("band-" + std::to_string(height));
+        EXPECT_EQ(At(300, 256) != light, height < 0.1f) << height;
+    }
+}
+
 TEST_F(ModelPicture, AnAnimationMovesFacesAndTheirEdges)
 {
     Update({{0, EntityStream().Square().Edge(9, {0, 0, -0.1}, {1, 0, -0.1})}});

@@ -5,6 +5,9 @@
 #include <glm/gtx/quaternion.hpp>
 
 #include "core/MessageBox.h"
+#include "core/RunState.h"
+#include "engine/frame/Frame.h"
+#include "engine/gpu/Shader.h"
 #include "engine/scene/Template.h"
 #include "link/ExecuteOp.h"
 #include "link/NetworkConn.h"
@@ -37,6 +40,28 @@ Quaternion Facing(Vector3 direction)
     Quaterniond rotation;
     Quaterniond::TryLookRotation(Vector3d(direction), 1e-5, rotation);
     return Quaternion(rotation);
+}
+
+// A soft band on the model's faces at the height of the hand, so that people see what lies level
+// with a group that may fall. It lasts one frame, as overlays do.
+struct LevelBand {
+    static constexpr const char* SHADERS = "HighVisGravity3"; // strength: max(0, z - |x * Y + y|)
+    int shown_in = -1;
+    uint64_t listening = Frame::before_render.Add([this] {
+        if (shown_in >= 0 && shown_in != Frame::Number()) {
+            GlobalProperties().Set(SHADERS, Vector4(0));
+            shown_in = -1;
+        }
+    });
+    ~LevelBand() { Frame::before_render.Remove(listening); }
+};
+RunState<LevelBand> level_band;
+
+void ApplyHighVisGravity3(Vector3 hand, bool for_icon_only)
+{
+    const float narrow = for_icon_only ? 100 : 20; // 2 / metres to where it ends
+    GlobalProperties().Set(LevelBand::SHADERS, Vector4(narrow, -narrow * hand.y, 2, 0));
+    level_band->shown_in = Frame::Number();
 }
 
 } // namespace
@@ -91,6 +116,9 @@ bool T_MoveFreehand::HandleHover(Controller& ctrl)
     }
     OverlayPointer(closest->GetPoint(), GetRot(ctrl), Pointer(), GetMirror(ctrl));
     CustomHintSticky(ctrl, closest, hint);
+    const bool over_group = closest->IsSubgroup(false) ? !closest->IsLocked() : CouldRunFreeFall();
+    if (over_group && !std::dynamic_pointer_cast<SectionPlanePick>(closest))
+        ApplyHighVisGravity3(ctrl.position(), !Selection::Current().HasSelection());
     return PressDown(ctrl) && StartMovement(ctrl, closest);
 }
 
@@ -214,6 +242,8 @@ void T_MoveFreehand::HandleDrag(Controller& follow_ctrl, Ref<Controller> other_c
         carried->ask_for_freefall = EAskForFreefall::No;
     else if (falls && StartFreefalling(*hand))
         ContinueLockingUsingTool();
+    else
+        ApplyHighVisGravity3(hand->position(), false);
     if (carried->continues)
         CustomHint(*hand, "done");
 }
