@@ -130,6 +130,35 @@ TEST_F(CarryingWithoutScale, AGroupIsSetDownFlush)
     ExpectDelta(Edit(), {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, -19.685, 1}, 0.001);
 }
 
+TEST_F(Carrying, AGroupFallsOntoTheBoxOrPastIt)
+{
+    auto select_and_drop = [&] {
+        peer.Send({{{"cmd", "selection"}, {"id_list", {41}}}, {}});
+        Tip({1.2, 1.7, -0.3});
+        Hand({{"stick", {0, -0.9}}});
+        Frames(2);
+        Hand({{"stick", {0, 0}}});
+    };
+    Load(BoxAndGroup({0.3, 0.3, 2}, 0.4));
+    Take("T_MoveFreehand");
+    select_and_drop();
+    const auto edit = Edit();
+    ASSERT_GE(edit.size(), 3u);
+    EXPECT_NEAR(edit[edit.size() - 2]["delta"][14].get<double>(), -METRE, 0.2);
+    EXPECT_EQ(edit.back(), (Json{{"cmd", "apply"}, {"op_name", "Move freehand"}, {"selected", 1}}));
+    Frames(5);
+    Keep("after a fall, until the answer");
+    Answer(BoxAndGroup({0.3, 0.3, 1}, 0.4));
+    Keep("after a fall");
+
+    Answer(BoxAndGroup({3, 0.3, 2}, 0.4));
+    select_and_drop();
+    Frames(400);
+    for (const auto& frame : peer.Received())
+        EXPECT_NE(frame.record.at("cmd"), "edit_move");
+    Keep("after a fall past the model", {5, 1.9, -1.9});
+}
+
 TEST_F(Carrying, TheAxesGoToACorner)
 {
     Load(peers::MakeBox());

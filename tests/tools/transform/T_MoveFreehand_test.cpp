@@ -1,5 +1,6 @@
 #include "tools/transform/T_MoveFreehand.h"
 
+#include "tools/snapping/FakeSectionPlane.h"
 #include "tools/transform/TransformTest.h"
 
 using namespace engine;
@@ -67,24 +68,84 @@ TEST_F(FreehandTest, AGroupGoesAndTurnsWithTheHand)
     EXPECT_NEAR(delta[14], 39.37, 0.001);
 }
 
-TEST_F(FreehandTest, ATurnStaysWhenTheOtherHandIsLost)
+TEST_F(FreehandTest, ATurnStaysWhicheverWayItEnds)
+{
+    peers::BoxLook look;
+    look.groups = {{{2, 0, 0}, 0.5}, {{2, 2, 0}, 0.5}}; // two can't fall
+    for (const bool by_asking_for_a_fall : {false, true}) {
+        Load(peers::MakeBox(look));
+        selection().SetSelection({41, 42}, {});
+        Carry({2.25, 0.505, 0.25}, {2.25, 0.605, 0.25}, [&] {
+            left().tracked = true;
+            MoveTo({2.505, 0.35, 0.25}, 0);
+            SettledFrames(5);
+            EXPECT_EQ(ToolDriver::CurrentHints(Hand(0)).hint, "rotate");
+            Trigger(true, 0);
+            SettledFrames(3);
+            MoveTo({2.25, 0.35, 0.505}, 0);
+            SettledFrames(5);
+            if (by_asking_for_a_fall)
+                tool->MoveScrollWheel(Hand(), false);
+            else
+                left().tracked = false;
+            SettledFrames(5);
+        });
+        Trigger(false, 0);
+        left().tracked = false;
+        const auto delta = Numbers(Move(Edit())["delta"]);
+        ASSERT_EQ(delta.size(), 16u);
+        EXPECT_LT(delta[0], 0.9);
+    }
+}
+
+TEST_F(FreehandTest, WhatLiesLevelWithAGroupIsMarked)
+{
+    auto band = [] { return GlobalProperties().Get<Vector4>("HighVisGravity3"); };
+    Load(BoxAndGroup({2, 0, 0}, 0.5));
+    Hold({2.25, 0.505, 0.25});
+    EXPECT_EQ(band(), Vector4(100, -50.5f, 2, 0));
+    Trigger(true);
+    SettledFrames(2);
+    Hold({2.25, 0.75, 0.25});
+    EXPECT_EQ(band(), Vector4(20, -15, 2, 0));
+    Hold({5, 3, 5}, 60);
+    Trigger(false);
+    SettledFrames(3);
+    EXPECT_EQ(band(), Vector4(0)) << "there is no group any more";
+}
+
+TEST_F(FreehandTest, FramesDontWaitForTheModel)
 {
     Load(BoxAndGroup({2, 0, 0}, 0.5));
     Carry({2.25, 0.505, 0.25}, {2.25, 0.605, 0.25}, [&] {
         left().tracked = true;
         MoveTo({2.505, 0.35, 0.25}, 0);
-        SettledFrames(5);
-        EXPECT_EQ(ToolDriver::CurrentHints(Hand(0)).hint, "rotate");
-        Trigger(true, 0);
-        SettledFrames(3);
-        MoveTo({2.25, 0.35, 0.505}, 0);
-        SettledFrames(5);
-        left().tracked = false;
-        SettledFrames(5);
+        EXPECT_TRUE(FramesGoOnWhileTheModelIsBusy(5));
     });
-    const auto delta = Numbers(Move(Edit())["delta"]);
-    ASSERT_EQ(delta.size(), 16u);
-    EXPECT_LT(delta[0], 0.9);
+    EXPECT_FALSE(Edit().empty());
+}
+
+TEST_F(FreehandTest, TheSectionPlaneIsCarriedAndNothingIsSent)
+{
+    const FakeSectionPlane plane(AffineSpace::Plane::horizontal());
+    Load(peers::MakeBox());
+    for (const bool accepted : {true, false}) {
+        *plane.moves = {};
+        Hold({3, 0, 0});
+        EXPECT_EQ(Hint(), "move section plane");
+        Trigger(true);
+        SettledFrames(2);
+        EXPECT_EQ(tool->GetStatToolName(), "T_MoveFreehandSectionPlane");
+        Hold({3, 0.5, 0}, 60);
+        EXPECT_NEAR(plane.moves->placed.m13, 0.5, 1e-6);
+        if (!accepted)
+            tool->Cancel();
+        Trigger(false);
+        SettledFrames(2);
+        EXPECT_EQ(plane.moves->accepted, accepted);
+        EXPECT_EQ(plane.moves->cancelled, !accepted);
+        EXPECT_TRUE(Edit(20).empty());
+    }
 }
 
 TEST_F(FreehandTest, ATiltedGroupIsSetDownFlush)
@@ -122,6 +183,24 @@ TEST_F(FreehandTest, ItComesToRestWhereItFalls)
     EXPECT_EQ(edit.back(), (Json{{"cmd", "apply"}, {"op_name", "Move freehand"}, {"selected", 1}}));
     EXPECT_NEAR(Numbers(Move(edit)["delta"]).at(14), -39.37, 0.2);
     EXPECT_FALSE(InUse());
+}
+
+TEST_F(FreehandTest, AfterAFallItStaysHiddenUntilTheAnswer)
+{
+    Load(BoxAndGroup({0.3, 0.3, 2}, 0.4));
+    auto& toolbox = *SceneLoader::Get<ToolSelectionUI>();
+    toolbox.ChangeSelectedTool(Hand(), *toolbox.grayedTools.at(0)); // an editing tool shows it
+    selection().SetSelection({41}, {});
+    Hold({-1, 1, -1});
+    tool->MoveScrollWheel(Hand(), false);
+    ASSERT_FALSE(Edit(1000).empty());
+    SettledFrames(20);
+    EXPECT_EQ(HiddenInGroups(), 6);
+    EXPECT_FALSE(SnappingTool::GetSelectionOverlays()) << "it would show at its old place";
+    peer.Send({{{"cmd", "cancelwait"}, {"id", 0}}, {}}); // the desktop may have changed nothing
+    EXPECT_TRUE(FramesUntil([&] { return HiddenInGroups() == 0; }));
+    SettledFrames(3);
+    EXPECT_TRUE(SnappingTool::GetSelectionOverlays());
 }
 
 TEST_F(FreehandTest, PastTheModelItFallsForNothing)

@@ -1,6 +1,7 @@
 #include "tools/transform/T_Move.h"
 
 #include "engine/scene/Template.h"
+#include "tools/snapping/FakeSectionPlane.h"
 #include "tools/transform/TransformTest.h"
 
 using namespace engine;
@@ -25,6 +26,21 @@ protected:
     {
         for (int i = 0; i < std::abs(steps); ++i)
             tool->MoveScrollWheel(Hand(), steps > 0);
+    }
+    // The tool's menu opens now; the answer clicks that line of it, or the column that ends so.
+    std::function<void()> Line(const std::string& text)
+    {
+        for (const PopupMenuItem& item : tool->ToolMenuCommands(Hand())) {
+            const auto column = std::ranges::find_if(
+                item.columns, [&](const std::string& one) { return one.ends_with(text); });
+            if (item.text == text || column != item.columns.end())
+                return [click = item.on_click, number = int(column - item.columns.begin())] {
+                    if (click)
+                        click(number);
+                };
+        }
+        ADD_FAILURE() << "no line " << text;
+        return [] {};
     }
     static std::vector<int> Ids(const std::vector<Json>& edit, const std::string& cmd)
     {
@@ -153,4 +169,150 @@ TEST_F(MoveTest, ATypedLengthHolds)
     for (const Json& record : Edit())
         if (record["cmd"] == "edit_move")
             ExpectNear(Numbers(record["delta"]), {0, 0, 0.5 / 0.0254}, 1e-9);
+}
+
+TEST_F(MoveTest, TheMenuChoosesCopiesAndSteps)
+{
+    const struct {
+        const char* line;
+        int copies;
+        const char* name;
+    } clicks[] = {
+        {"copy", 1, "Copy"},    {"5", 5, "Array"},   {"divide distance in steps", 5, "Copy Steps"},
+        {"3", 3, "Copy Steps"}, {"move", 0, "Move"}, {"divide distance in steps", 2, "Copy Steps"}};
+    Load(peers::MakeBox());
+    for (size_t count = 1; count <= std::size(clicks); ++count) {
+        tool->SwitchToToolOnController(Hand());
+        std::function<void()> late;
+        Carry({0.5, 1.005, 0.5}, {0.503, 1.313, 0.498}, [&] {
+            for (size_t i = 0; i < count; ++i)
+                Line(clicks[i].line)();
+            late = Line("5");
+        });
+        const auto edit = Edit();
+        ASSERT_GE(edit.size(), 3u);
+        EXPECT_EQ(edit[edit.size() - 2]["copy"], clicks[count - 1].copies);
+        EXPECT_EQ(edit.back()["op_name"], clicks[count - 1].name);
+        late(); // the use has ended
+    }
+    Line("move")();
+    Carry({0.5, 1.005, 0.5}, {0.503, 1.313, 0.498});
+    EXPECT_EQ(Edit().back()["op_name"], "Move");
+}
+
+TEST_F(MoveTest, ACornerAloneCantBeCopied)
+{
+    Load(peers::MakeBox());
+    Wheel(1);
+    Hold({0, 0, 0});
+    EXPECT_EQ(Hint(), "move vertex");
+    Carry({0, 0, 0}, {-0.3, -0.2, -0.1}, [&] { Line("copy")(); });
+    EXPECT_EQ(Edit().back()["op_name"], "Move");
+}
+
+TEST_F(MoveTest, TheOtherHandsWayTellsWhatItDoes)
+{
+    const Vector3d taken{2.25, 0.505, 0.25}, hand{2.25, 0.813, 0.25}, arm{0.25, -0.25, 0};
+    const struct {
+        const char* what;
+        Vector3d to;                // from the hand that drags
+        std::vector<double> across; // where the first axis and the others go; the desktop's Z is up
+    } cases[] = {{"turns", {0, -0.25, 0.25}, {0, 1, 0, 0, -1, 0, 0, 0, 0, 0, 1, 0}},
+                 {"tips", {0.25, 0.25, 0}, {0, 0, 1, 0, 0, 1, 0, 0, -1, 0, 0, 0}},
+                 {"scales", {0.5, -0.5, 0}, {2, 0, 0, 0, 0, 2, 0, 0, 0, 0, 2, 0}}};
+    peers::BoxLook look;
+    look.groups = {{{2, 0, 0}, 0.5}};
+    for (const auto& one : cases) {
+        SCOPED_TRACE(one.what);
+        Load(peers::MakeBox(look));
+        Carry(taken, hand, [&] {
+            left().tracked = true;
+            MoveTo(hand + arm, 0);
+            SettledFrames(5);
+            EXPECT_EQ(ToolDriver::CurrentHints(Hand(0)).hint, "rotate/scale");
+            Trigger(true, 0);
+            for (int step = 1; step <= 20; ++step) {
+                MoveTo(hand + arm + (one.to - arm) * (step / 20.0), 0);
+                SettledFrames(1);
+            }
+            SettledFrames(3);
+            Trigger(false, 0);
+            SettledFrames(3);
+        });
+        left().tracked = false;
+        const auto edit = Edit();
+        ASSERT_EQ(edit.size(), 3u);
+        auto delta = Numbers(edit[1]["delta"]);
+        ASSERT_EQ(delta.size(), 16u);
+        delta.resize(12);
+        ExpectNear(delta, one.across, 0.03);
+    }
+}
+
+TEST_F(MoveTest, TheSectionPlaneMovesAndNothingIsSent)
+{
+    const FakeSectionPlane plane(AffineSpace::Plane::horizontal());
+    Load(peers::MakeBox());
+    for (const bool accepted : {true, false}) {
+        *plane.moves = {};
+        Hold({3, 0, 0});
+        EXPECT_EQ(Hint(), "move section plane");
+        Trigger(true);
+        SettledFrames(2);
+        EXPECT_EQ(tool->GetStatToolName(), "T_MoveSectionPlane");
+        Wheel(3);
+        Hold({3, 0.517, 0}, 60);
+        EXPECT_NEAR(plane.moves->placed.m13, 0.517, 0.01);
+        if (!accepted)
+            tool->Cancel();
+        Trigger(false);
+        SettledFrames(2);
+        EXPECT_EQ(plane.moves->accepted, accepted);
+        EXPECT_EQ(plane.moves->cancelled, !accepted);
+        EXPECT_TRUE(Edit(20).empty());
+    }
+}
+
+TEST_F(MoveTest, FramesDontWaitForTheModel)
+{
+    Load(BoxWithGroup());
+    for (const Vector3d& taken : {Vector3d(3, 1, -0.005), Vector3d(2.005, 2.005, -0.005)}) {
+        Carry(taken, taken - Vector3d(0, 0, 1), [&] {
+            Wheel(3);
+            left().tracked = true;
+            MoveTo(taken, 0);
+            EXPECT_TRUE(FramesGoOnWhileTheModelIsBusy(5));
+        });
+        left().tracked = false;
+        EXPECT_FALSE(Edit().empty());
+    }
+}
+
+TEST_F(MoveTest, ManyCopiesOfALargeGroupBlinkAsBoxes)
+{
+    constexpr int SIDE = 40, COPIES = 100; // squares
+    constexpr size_t MOST = 200000;        // triangles
+    peers::ModelWriter writer;
+    writer.clear_values = {0, 0, 1, 0};
+    auto& top = writer.AddDefinition("top").content;
+    auto& tiles = writer.AddDefinition("tiles");
+    for (double x = 0; x < SIDE; ++x)
+        for (double y = 0; y < SIDE; ++y)
+            tiles.content.AddPolygon(
+                {{{x, y, 0}, {x, y + 1, 0}, {x + 1, y + 1, 0}, {x + 1, y, 0}}});
+    top.next_id = 7;
+    top.AddGroup(tiles.id, peers::Placement::At({0, 0, 0}, 0, 0.05));
+    Load(writer.Finish());
+    selection().SetSelection({7}, {});
+    Carry({0.525, 0, 0.525}, {0.525, 1, 0.525}, [&] { Wheel(COPIES); });
+    ASSERT_FALSE(Edit().empty());
+    SettledFrames(3); // what was carried is gone
+    size_t triangles = 0;
+    for (const auto& holder : Root().object->Below<MeshHolder>())
+        if (holder->mesh)
+            for (const SubMesh& part : holder->mesh->sub_meshes)
+                if (part.topology == Topology::Triangles)
+                    triangles += part.indices.size() / 3;
+    EXPECT_GT(triangles, MOST / 2);
+    EXPECT_LE(triangles, MOST);
 }

@@ -1,8 +1,5 @@
 #include "tools/transform/T_Scale.h"
 
-#include <shared_mutex>
-
-#include "core/BkgndThread.h"
 #include "engine/scene/Template.h"
 #include "tools/transform/TransformTest.h"
 
@@ -130,12 +127,7 @@ TEST_F(ScaleTest, TheOriginalStaysHiddenWhenAnotherHandleIsToStay)
     SettledFrames(2);
     Trigger(false, 0);
     Hold({5, 1.002, 0.998}, 60);
-    {
-        auto access = Root().geometry->WaitReadAccess();
-        for (const auto& group : access->CurrentGroup()->children)
-            for (const auto& one : *group->RenderedGeometries())
-                EXPECT_TRUE(one->IsHidden());
-    }
+    EXPECT_EQ(HiddenInGroups(), 6);
     Trigger(false);
     const auto edit = Edit();
     ASSERT_GE(edit.size(), 2u);
@@ -227,20 +219,9 @@ TEST_F(ScaleTest, ABusyGeometryGivesNoBoxButNoWaitEither)
     LoadSelectedGroup();
     Hold({0, 3, 0});
     tool->DeactivateLocalSelection(); // measures anew
-    std::atomic<int> step = 0;
-    const auto writer = BkgndThread::Start("writer", [&, geometry = Root().geometry] {
-        std::unique_lock hold(geometry->updates_rwlock);
-        step = 1;
-        step.notify_all();
-        step.wait(1);
-    });
-    step.wait(0);
     MoveTo(SIDE);
-    Frames(3);
+    EXPECT_TRUE(FramesGoOnWhileTheModelIsBusy(3));
     EXPECT_NE(Hint(), "scale along axis");
-    step = 2;
-    step.notify_all();
-    writer.Join();
     SettledFrames(3);
     EXPECT_EQ(Hint(), "scale along axis");
 }
