@@ -52,12 +52,15 @@ ENGINE_TEMPLATE("TextOnController", [](SceneObject& root) {
     dialog->automaticKeyboard = false;
     dialog->renderTexture = Shared();
     dialog->backgroundColor = {0, 0, 0, 0};
-    auto back = parts::Fill(parts::AddRect(rect, "Back"))->object->Add<RoundedPanel>();
+    auto panel = parts::InMiddle(parts::AddRect(rect, "Back"), {WIDTH, HEIGHT});
+    auto back = panel->object->Add<RoundedPanel>();
     back->color = parts::BUBBLE;
     back->radius = 24;
     auto text = parts::AddText(rect, "Text", "", 34, Align::MiddleCenter, {1, 1, 1, 1});
     parts::Fill(text->transform.As<RectTransform>(), 12, 8, 12, 8);
-    root.Add<TextOnController>()->extraControllerPart = Resource<SceneObject>("Tools/Text At Hand");
+    auto at_hands = root.Add<TextOnController>();
+    at_hands->extraControllerPart = Resource<SceneObject>("Tools/Text At Hand");
+    at_hands->panel = panel;
 })
 
 // --- Colours

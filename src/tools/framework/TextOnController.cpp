@@ -52,6 +52,19 @@ void FitLetters(Text& text)
             return;
 }
 
+// A text that stands at one side keeps the whole width.
+void FitPanel(RectTransform& panel, const Text& text)
+{
+    constexpr Vector2 AROUND{22, 14};
+    const Rect room = text.transform.As<RectTransform>()->Area();
+    const Rect whole = panel.Parent().As<RectTransform>()->Area();
+    Vector2 size = Measure(text.text, text.style, room.width) + 2.0f * AROUND;
+    if (text.style.align != Align::MiddleCenter)
+        size.x = whole.width;
+    panel.SetSize(0, std::min(size.x, whole.width));
+    panel.SetSize(1, std::min(size.y, whole.height));
+}
+
 bool TakePrefix(std::string& text, std::string_view prefix)
 {
     if (!text.starts_with(prefix))
@@ -138,6 +151,8 @@ void TextOnController::Show(const WheelUsage& usage)
                                                                    : Align::MiddleCenter;
             texts[0]->text = WithOurSizes(text);
             FitLetters(*texts[0]);
+            if (panel)
+                FitPanel(*panel, *texts[0]);
             const bool changed = before != std::pair{texts[0]->text, texts[0]->style.align};
             if (auto dialog = object->Get<Dialog>(); dialog && changed) // grips say it each frame
                 dialog->ScheduleRendering();

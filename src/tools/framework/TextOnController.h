@@ -11,6 +11,7 @@
 #include <optional>
 
 #include "core/Timed.h"
+#include "engine/ui/Canvas.h"
 #include "vrui/ControllerTracker.h"
 
 class TextOnController : public engine::Component {
@@ -21,7 +22,9 @@ public:
     using ScrollWheelMoved =
         std::function<void(Controller& controller, float& scroll_y, float from_joystick)>;
 
-    engine::Ref<engine::SceneObject> extraControllerPart; // set in the template: shows the text
+    // --- set in the template ---
+    engine::Ref<engine::SceneObject> extraControllerPart; // shows the text
+    engine::Ref<engine::RectTransform> panel;             // behind the text, and as large as it
 
     // No text: hides what lower usages say. `temporary_delay`: seconds, for Temporary only. A text
     // may begin with "<left!>" or "<right!>"; otherwise it is centred.
@@ -76,7 +79,7 @@ private:
     std::deque<WheelPositionY> wheel_position_y;
     std::deque<ExtraStatus> extra_statuses;
 };
-BOOST_DESCRIBE_STRUCT(TextOnController, (engine::Component), (extraControllerPart))
+BOOST_DESCRIBE_STRUCT(TextOnController, (engine::Component), (extraControllerPart, panel))
 
 // Sideways swipes of the thumb on a touchpad, and flicks of a stick.
 struct SwipeDetection {
