@@ -56,8 +56,8 @@ ENGINE_TEMPLATE("TextOnController", [](SceneObject& root) {
     auto back = panel->object->Add<RoundedPanel>();
     back->color = parts::BUBBLE;
     back->radius = 24;
-    auto text = parts::AddText(rect, "Text", "", 34, Align::MiddleCenter, {1, 1, 1, 1});
-    parts::Fill(text->transform.As<RectTransform>(), 12, 8, 12, 8);
+    auto text = parts::AddText(panel, "Text", "", 34, Align::MiddleCenter, {1, 1, 1, 1});
+    parts::Fill(text->transform.As<RectTransform>(), 20, 12, 20, 12);
     auto at_hands = root.Add<TextOnController>();
     at_hands->extraControllerPart = Resource<SceneObject>("Tools/Text At Hand");
     at_hands->panel = panel;

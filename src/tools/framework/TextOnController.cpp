@@ -41,28 +41,22 @@ void PlaceAt(const Controller& ctrl, Transform& part)
     }
 }
 
-// Long texts get smaller letters. What has no room even so ends in dots.
-void FitLetters(Text& text)
+// Long texts get smaller letters. What has no room even so ends in dots. The panel grows with them.
+void Fit(RectTransform& panel, Text& text)
 {
     constexpr int LARGEST = 34, SMALLEST = 28;
-    const Rect area = text.transform.As<RectTransform>()->Area();
+    constexpr Vector2 AROUND{21, 13}; // canvas units, at each side: a little more than the text's
+    const Rect canvas = panel.Parent().As<RectTransform>()->Area();
+    const Vector2 room = Vector2(canvas.width, canvas.height) - 2.0f * AROUND;
     text.style.dots = true;
-    for (text.style.size = LARGEST; text.style.size > SMALLEST; text.style.size -= 2)
-        if (Measure(text.text, text.style, area.width).y <= area.height)
-            return;
-}
-
-// A text that stands at one side keeps the whole width.
-void FitPanel(RectTransform& panel, const Text& text)
-{
-    constexpr Vector2 AROUND{22, 14};
-    const Rect room = text.transform.As<RectTransform>()->Area();
-    const Rect whole = panel.Parent().As<RectTransform>()->Area();
-    Vector2 size = Measure(text.text, text.style, room.width) + 2.0f * AROUND;
-    if (text.style.align != Align::MiddleCenter)
-        size.x = whole.width;
-    panel.SetSize(0, std::min(size.x, whole.width));
-    panel.SetSize(1, std::min(size.y, whole.height));
+    text.style.size = LARGEST;
+    Vector2 size = Measure(text.text, text.style, room.x);
+    for (; size.y > room.y && text.style.size > SMALLEST;
+         size = Measure(text.text, text.style, room.x))
+        text.style.size -= 2;
+    size = glm::min(glm::ceil(size), room);
+    panel.SetSize(0, size.x + 2 * AROUND.x);
+    panel.SetSize(1, size.y + 2 * AROUND.y);
 }
 
 bool TakePrefix(std::string& text, std::string_view prefix)
@@ -150,9 +144,7 @@ void TextOnController::Show(const WheelUsage& usage)
                                     : TakePrefix(text, "<right!>") ? Align::MiddleRight
                                                                    : Align::MiddleCenter;
             texts[0]->text = WithOurSizes(text);
-            FitLetters(*texts[0]);
-            if (panel)
-                FitPanel(*panel, *texts[0]);
+            Fit(*panel, *texts[0]);
             const bool changed = before != std::pair{texts[0]->text, texts[0]->style.align};
             if (auto dialog = object->Get<Dialog>(); dialog && changed) // grips say it each frame
                 dialog->ScheduleRendering();
