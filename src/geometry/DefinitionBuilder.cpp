@@ -52,14 +52,26 @@ bool AppendUtf8(std::string& text, int code_point)
     return true;
 }
 
+bool SkipsContent(const Geometry& geometry, int cdef_id)
+{
+    const auto cdef = geometry.Th_GetComponentDefinition(cdef_id);
+    return cdef && cdef->CfSkippedContent();
+}
+
 } // namespace
 
 DefinitionBuilder::DefinitionBuilder(GeomBkgndThread& thread, const DefinitionRecord& record)
     : thread(thread), record(record), incremental(!record.flags),
-      before(thread.geometry.Th_GetComponentDefinition(record.cdef_id)),
-      skipped_content(incremental ? before && before->CfSkippedContent()
-                                  : *record.flags & ComponentDefinition::CF_SKIPPED_CONTENT)
+      skipped_content(incremental ? SkipsContent(thread.geometry, record.cdef_id)
+                                  : *record.flags & ComponentDefinition::CF_SKIPPED_CONTENT),
+      material_uses(record.materials->size())
 {
+}
+
+void DefinitionBuilder::ReadAhead()
+{
+    ahead = true;
+    Read();
 }
 
 void DefinitionBuilder::Read()
@@ -108,11 +120,15 @@ void DefinitionBuilder::Read()
     AddStandaloneEdges();
 }
 
-void DefinitionBuilder::AddFaceOrEdge(std::shared_ptr<FaceEdgeDefinition> fedef)
+// Index -1 and all that the table doesn't hold: the default one.
+const std::shared_ptr<SourceMaterial>& DefinitionBuilder::Material(int index)
 {
-    if (before)
-        NativeTransform::Apply(*before, *fedef);
-    faces_edges.push_back(std::move(fedef));
+    const auto& table = *record.materials;
+    const std::size_t place = std::size_t(std::int64_t{index} + 1);
+    if (index < 0 || place >= table.size() || !table[place])
+        return thread.geometry.default_material;
+    material_uses[place]++;
+    return table[place];
 }
 
 // ── Edges ──
@@ -167,8 +183,12 @@ std::uint8_t DefinitionBuilder::EdgeColorOrDashIndex(std::int64_t extra_flag)
     const std::int64_t material = extra_flag >> 16; // the index + 1
     if (material <= 0 || material > std::numeric_limits<int>::max())
         return 0;
-    return thread.Th_GetEdgeColorIndex(
-        thread.Th_GetMaterialFromIndex(static_cast<int>(material - 1)));
+    auto& srcmat = Material(static_cast<int>(material - 1));
+    if (const auto given = EdgeColorSlots::Given(*srcmat))
+        return *given;
+    if (ahead) // the order of the records decides
+        throw InTurnOnly();
+    return thread.Th_GetEdgeColorIndex(srcmat);
 }
 
 void DefinitionBuilder::AddStandaloneEdges()
@@ -177,11 +197,11 @@ void DefinitionBuilder::AddStandaloneEdges()
         if (edge.hidden || edge.used_in_face)
             continue;
         if (edge.extra_flag != 0)
-            AddFaceOrEdge(Pieces::Make<EdgeExtraDefinition>(
+            faces_edges.push_back(Pieces::Make<EdgeExtraDefinition>(
                 edge.id, edge.pos1, edge.pos2, edge.extra_flag & QEntity::FLX_EDGE_CURVE,
                 EdgeColorOrDashIndex(edge.extra_flag)));
         else
-            AddFaceOrEdge(Pieces::Make<EdgeDefinition>(edge.id, edge.pos1, edge.pos2));
+            faces_edges.push_back(Pieces::Make<EdgeDefinition>(edge.id, edge.pos1, edge.pos2));
         read_edges++;
     }
 }
@@ -198,7 +218,7 @@ void DefinitionBuilder::ReadPolyline(const QEntity& qent)
             return WarnSkipped("Polyline", qent.id, "its coordinates aren't finite");
     // Negative: each point is connected to the next. Positive: every two are an edge.
     for (std::int64_t i = 0; i + 1 < points; i += count < 0 ? 1 : 2) {
-        AddFaceOrEdge(Pieces::Make<EdgeDefinition>(qent.id, point(i), point(i + 1)));
+        faces_edges.push_back(Pieces::Make<EdgeDefinition>(qent.id, point(i), point(i + 1)));
         read_edges++;
     }
 }
@@ -208,8 +228,8 @@ void DefinitionBuilder::ReadPolyline(const QEntity& qent)
 void DefinitionBuilder::ReadFace(QEntity& qent)
 {
     const Vector3d normal = qent.ExtractVector_NoScale(0).normalized();
-    auto front = thread.Th_GetMaterialFromIndex(qent.ExtractInt(3));
-    auto back = thread.Th_GetMaterialFromIndex(qent.ExtractInt(4));
+    auto front = Material(qent.ExtractInt(3));
+    auto back = Material(qent.ExtractInt(4));
     int index = 5;
     auto read_uv = [&](int flag, const SourceMaterial& srcmat) -> std::shared_ptr<const FaceUV> {
         auto uv = QCommand::UVList(qent.ExtractUVs(index, flag),
@@ -252,7 +272,7 @@ void DefinitionBuilder::ReadFace(QEntity& qent)
     face->uv1 = std::move(uv1);
     face->uv2 = std::move(uv2);
     face->custom_mesh = std::move(custom_mesh);
-    AddFaceOrEdge(std::move(face));
+    faces_edges.push_back(std::move(face));
     read_faces++;
 }
 
@@ -325,19 +345,17 @@ DefinitionBuilder::ReadCustomMesh(const QEntity& qent, int index, bool& valid)
 
 void DefinitionBuilder::ReadMesh(const QEntity& qent)
 {
-    ImportedMesh mesh(thread, qent);
+    ImportedMesh mesh(qent, [this](int index) { return Material(index); });
     if (!mesh.HasPositions()) {
         engine::Log::Warning("unsupported vertex position in T_MESH");
         return;
     }
     if (!mesh.IsFinite())
         return WarnSkipped("Mesh", qent.id, "its coordinates aren't finite");
-    const auto z_shift =
-        thread.geometry.huge_sketch->GuessZShifts(thread.state->random_counter_meshes());
-    mesh.ForEachTriangle([&](std::shared_ptr<FaceDefinition> face) {
-        face->hs_face_zshift = z_shift;
-        AddFaceOrEdge(std::move(face));
-    });
+    const std::size_t begin = faces_edges.size();
+    mesh.ForEachTriangle(
+        [&](std::shared_ptr<FaceDefinition> face) { faces_edges.push_back(std::move(face)); });
+    meshes.push_back({begin, faces_edges.size()});
     read_faces += mesh.TriangleCount(); // those without area too
 }
 
@@ -366,8 +384,6 @@ void DefinitionBuilder::ReadText(const QEntity& qent)
                       : qent.flags & QEntity::FL_TEXT_DISPLAY_ARROW_END ? Style::Arrow
                                                                         : Style::NoArrow;
     text->has_sound = qent.flags & QEntity::FL_HAS_SOUND;
-    if (before)
-        NativeTransform::Apply(*before, *text);
     texts.push_back(std::move(text));
 }
 
@@ -384,7 +400,7 @@ void DefinitionBuilder::ReadLayer(const QEntity& qent, int index, Placement& pla
 void DefinitionBuilder::ReadGroup(const QEntity& qent)
 {
     Placement group{qent.id, qent.flags, qent.ExtractInt(0), false};
-    group.material = thread.Th_GetMaterialFromIndex(qent.ExtractInt(1));
+    group.material = Material(qent.ExtractInt(1));
     group.matrix = QCommand::Matrix(qent.ExtractTransform(2));
     int next_index = 18;
     if (qent.flags & QEntity::FL_GROUP_ANIMATION)
@@ -435,7 +451,7 @@ DefinitionBuilder::ReadAnimation(const QEntity& qent, int& next_index)
 void DefinitionBuilder::ReadImage(const QEntity& qent)
 {
     Placement image{qent.id, qent.flags, 0, true};
-    image.material = thread.Th_GetMaterialFromIndex(qent.ExtractInt(0));
+    image.material = Material(qent.ExtractInt(0));
     image.matrix = QCommand::Matrix(qent.ExtractTransform(1));
     ReadLayer(qent, 17, image);
     if (!Fits(image.matrix))

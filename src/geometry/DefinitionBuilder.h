@@ -1,7 +1,7 @@
 #pragma once
 // Turns the payload of one "setentities" or "addentities" record into the content of a definition.
 // It reads all of it first, into values of its own. Only then does the definition change, so a
-// record that breaks off half-way changes nothing.
+// record that breaks off half-way changes nothing, and several can be read at once.
 //
 // Faces name their edges by id, and edges may stand anywhere in the stream: they are collected
 // first.
@@ -14,11 +14,10 @@
 
 #include "geometry/ComponentDefinition.h"
 #include "geometry/FaceDefinition.h"
+#include "geometry/GeomBkgndThread.h"
 #include "geometry/SourceEdges.h"
 #include "wire/QCommand.h"
 #include "wire/QEntity.h"
-
-class GeomBkgndThread;
 
 struct DefinitionRecord {
     int cdef_id;
@@ -27,16 +26,21 @@ struct DefinitionRecord {
     std::optional<int> flags; // none: "addentities", which changes a part and keeps the flags
     std::string name;
     std::vector<QDynComp> dyncomps;
+    std::shared_ptr<const GeomBkgndThread::MaterialTable> materials; // that its indices mean
 };
 
 class DefinitionBuilder {
 public:
-    // Both must outlive it.
+    // Both must outlive it. For "addentities" only in the record's turn.
     DefinitionBuilder(GeomBkgndThread& thread, const DefinitionRecord& record);
-    // Changes nothing. BadRecord when lengths and counts contradict the payload.
+    // Any thread; changes nothing. BadRecord when lengths and counts contradict the payload.
     void Read();
+    // While earlier records are still being applied. Throws InTurnOnly when they decide what this
+    // one means: then it takes another builder.
+    void ReadAhead();
+    struct InTurnOnly {};
     std::size_t Position() const { return position; } // in bytes: the entity that was read last
-    // The rest, under the write lock.
+    // The rest, in the record's turn and under the write lock.
     void Apply();
 
 private:
@@ -52,6 +56,7 @@ private:
         int layer = -1, more = 0;
     };
 
+    const std::shared_ptr<SourceMaterial>& Material(int index);
     void ReadEdges(std::size_t rawpos);
     void ReadEdge(const QEntity& qent);
     void ReadGroup(const QEntity& qent);
@@ -67,9 +72,9 @@ private:
     void ReadMesh(const QEntity& qent);
     void ReadPolyline(const QEntity& qent);
     void AddStandaloneEdges();
-    void AddFaceOrEdge(std::shared_ptr<FaceEdgeDefinition> fedef);
     std::uint8_t EdgeColorOrDashIndex(std::int64_t extra_flag);
 
+    void TakeTurn(const ComponentDefinition& cdef);
     std::vector<int> RemoveReplaced(ComponentDefinition& cdef);
     // `gdef`: the entry that had this id before, or none.
     void ApplyGroup(ComponentDefinition& cdef, const Placement& placement,
@@ -81,8 +86,8 @@ private:
     GeomBkgndThread& thread;
     const DefinitionRecord& record;
     const bool incremental;
-    const std::shared_ptr<ComponentDefinition> before; // none: the definition is new
-    bool skipped_content;
+    const bool skipped_content;
+    bool ahead = false;
 
     std::size_t position = 0;
     SourceEdges source_edges;
@@ -93,6 +98,13 @@ private:
     std::vector<Placement> placements;
     std::unordered_map<int, std::shared_ptr<const DynCompAttrs>> dyn_comp_attrs;
     int read_faces = 0, read_edges = 0;
+
+    // For its turn.
+    struct MeshFaces { // in `faces_edges`
+        std::size_t begin, end;
+    };
+    std::vector<MeshFaces> meshes;
+    std::vector<unsigned> material_uses; // by place in the table
 
     // Kept from face to face.
     std::vector<Vector3d> vertices;

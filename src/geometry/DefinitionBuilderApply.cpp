@@ -3,6 +3,7 @@
 #include "geometry/DefinitionBuilder.h"
 #include "geometry/GeomBkgndThreadState.h"
 #include "geometry/Geometry.h"
+#include "geometry/IModelFeed.h"
 #include "geometry/NativeTransform.h"
 #include "geometry/SourceMaterial.h"
 #include "geometry/TextDefinition.h"
@@ -13,6 +14,7 @@ void DefinitionBuilder::Apply()
 {
     auto& state = *thread.state;
     const auto cdef = state.walk.FindCDef(record.cdef_id);
+    TakeTurn(*cdef);
     cdef->cdef_name = record.name;
     if (record.flags)
         thread.geometry.Th_SetCDefFlags(*cdef, static_cast<std::uint8_t>(*record.flags));
@@ -62,6 +64,26 @@ void DefinitionBuilder::Apply()
         state.stat_edefs += read_edges;
     }
     state.walk.ContentArrived(cdef, incremental);
+}
+
+// What depends on the records before.
+void DefinitionBuilder::TakeTurn(const ComponentDefinition& cdef)
+{
+    for (std::size_t i = 0; i < material_uses.size(); i++)
+        if (material_uses[i] > 0)
+            record.materials->at(i)->usage_count += material_uses[i];
+    for (auto [begin, end] : meshes) {
+        const auto z_shift =
+            thread.geometry.huge_sketch->GuessZShifts(thread.state->random_counter_meshes());
+        for (std::size_t i = begin; i < end; i++)
+            static_cast<FaceDefinition&>(*faces_edges[i]).hs_face_zshift = z_shift;
+    }
+    if (!cdef.native_transform)
+        return;
+    for (auto& fedef : faces_edges)
+        NativeTransform::Apply(cdef, *fedef);
+    for (auto& text : texts)
+        NativeTransform::Apply(cdef, *text);
 }
 
 // Which members of the old list are gone.

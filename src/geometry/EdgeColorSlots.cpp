@@ -6,13 +6,22 @@
 #include "geometry/IModelFeed.h"
 #include "geometry/SourceMaterial.h"
 
+std::optional<std::uint8_t> EdgeColorSlots::Given(const SourceMaterial& srcmat)
+{
+    if (srcmat.is_default_material)
+        return 0;
+    const std::uint8_t index = srcmat.edge_color_index;
+    return index == SourceMaterial::EDGE_COLOR_INDEX_NOT_ASSIGNED ? std::nullopt
+                                                                  : std::optional(index);
+}
+
 std::uint8_t EdgeColorSlots::Get(const std::shared_ptr<SourceMaterial>& srcmat)
 {
     constexpr int FIRST = int(EdgeColor::CustomBase), LAST = int(EdgeColor::CustomLast);
-    if (!srcmat || srcmat->is_default_material)
+    if (!srcmat)
         return 0;
-    if (srcmat->edge_color_index != SourceMaterial::EDGE_COLOR_INDEX_NOT_ASSIGNED)
-        return srcmat->edge_color_index;
+    if (const auto given = Given(*srcmat))
+        return *given;
 
     int i = latest_edge_color_index;
     for (int probes = FIRST; probes <= LAST; probes++) {

@@ -1,10 +1,11 @@
 #pragma once
 // The renderer draws edges in at most 240 colours of their own. Each material that colours edges
-// holds one slot, until it is gone. Geometry thread only.
+// holds one slot, until it is gone. Geometry thread, unless it says otherwise.
 
 #include <array>
 #include <cstdint>
 #include <memory>
+#include <optional>
 
 class Geometry;
 class SourceMaterial;
@@ -12,6 +13,8 @@ class SourceMaterial;
 class EdgeColorSlots {
 public:
     explicit EdgeColorSlots(Geometry& geometry) : geometry(geometry) {}
+    // Any thread. None: Get will give it one.
+    static std::optional<std::uint8_t> Given(const SourceMaterial& srcmat);
     // 0 when all slots are taken, and for the default material and none.
     std::uint8_t Get(const std::shared_ptr<SourceMaterial>& srcmat);
 

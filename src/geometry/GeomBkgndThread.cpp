@@ -5,7 +5,6 @@
 #include "core/Offered.h"
 #include "core/SceneLoader.h"
 #include "engine/platform/Numbers.h"
-#include "geometry/DefinitionBuilder.h"
 #include "geometry/GeomBkgndThreadState.h"
 #include "geometry/Geometry.h"
 #include "geometry/ILoadingScreen.h"
@@ -17,7 +16,7 @@ using engine::Guarded;
 GeomBkgndThread::GeomBkgndThread(Geometry& geometry, BVH& bvh_tree)
     : geometry(geometry), state(std::make_unique<State>(*this, bvh_tree))
 {
-    state->srcmaterials = {geometry.default_material};
+    state->srcmaterials = std::make_shared<MaterialTable>(MaterialTable{geometry.default_material});
 }
 
 GeomBkgndThread::~GeomBkgndThread() = default;
@@ -131,12 +130,11 @@ void GeomBkgndThread::RStartUpdate(std::optional<std::vector<int>> id_list,
         for (double id : *path_group_id)
             path->push_back(engine::CheckedInt(id));
     }
+    if (srcmaterials)
+        state->srcmaterials = std::make_shared<MaterialTable>(std::move(*srcmaterials));
     SetInProgress();
     PushRequest(
-        [this, id_list = std::move(id_list), path = std::move(path), visibility_outside_current,
-         srcmaterials = std::move(srcmaterials)]() mutable {
-            if (srcmaterials)
-                state->srcmaterials = std::move(*srcmaterials);
+        [this, id_list = std::move(id_list), path = std::move(path), visibility_outside_current] {
             state->walk.StartUpdate(id_list, path, visibility_outside_current);
         },
         true);
@@ -158,34 +156,44 @@ void GeomBkgndThread::RAddEntities(int cdef_id, RawBytes rawdata,
                std::move(name), std::move(dyncomps)});
 }
 
-static bool ReadCompletely(DefinitionBuilder& builder, const DefinitionRecord& record)
+// None: it breaks off or contradicts itself.
+std::unique_ptr<DefinitionBuilder> GeomBkgndThread::Th_Read(const DefinitionRecord& record)
 {
+    auto builder = std::make_unique<DefinitionBuilder>(*this, record);
     try {
-        builder.Read();
-        return true;
+        builder->Read();
+        return builder;
     } catch (const engine::BadRecord& bad) {
         engine::Log::Error("Definition " + std::to_string(record.cdef_id) + " \"" + record.name +
                            "\" stays as it is: " + bad.what() + " (at byte " +
-                           std::to_string(builder.Position()) + ")");
-        return false;
+                           std::to_string(builder->Position()) + ")");
+        return nullptr;
     }
 }
 
-void GeomBkgndThread::PushBuild(DefinitionRecord record)
+void GeomBkgndThread::PushBuild(DefinitionRecord given)
 {
+    given.materials = state->srcmaterials;
+    const auto definition = std::make_shared<ReadingAhead::Definition>(std::move(given));
+    const bool ahead = ReadingAhead::Pays(definition->record);
+    if (ahead)
+        state->reading_ahead.Add(definition);
     PushRequest(
-        [this, record = std::move(record)] {
+        [this, definition, ahead] {
             if (shutdown)
                 return;
             // Reading takes the longest by far and changes nothing, so nobody has to wait for it.
-            DefinitionBuilder builder(*this, record);
-            bool complete = false;
-            Guarded([&] { complete = ReadCompletely(builder, record); });
+            const DefinitionRecord& record = definition->record;
+            std::unique_ptr<DefinitionBuilder> builder;
+            if (ahead)
+                builder = state->reading_ahead.Take(*definition);
+            if (!builder)
+                Guarded([&] { builder = Th_Read(record); });
             std::unique_lock hold(geometry.updates_rwlock);
             if (shutdown)
                 return;
-            if (complete)
-                Guarded([&] { builder.Apply(); });
+            if (builder)
+                Guarded([&] { builder->Apply(); });
             // Also with its old content: its places may be waiting.
             if (auto cdef = geometry.Th_GetComponentDefinition(record.cdef_id))
                 state->walk.ResumeWalking(cdef);
@@ -249,17 +257,6 @@ void GeomBkgndThread::EmitModelStats()
 }
 
 // ── Materials ──
-
-std::shared_ptr<SourceMaterial> GeomBkgndThread::Th_GetMaterialFromIndex(int index)
-{
-    auto& table = state->srcmaterials;
-    if (index >= 0 && static_cast<std::size_t>(index) + 1 < table.size())
-        if (auto& srcmat = table[index + 1]) {
-            srcmat->usage_count++;
-            return srcmat;
-        }
-    return geometry.default_material;
-}
 
 std::uint8_t GeomBkgndThread::Th_GetEdgeColorIndex(const std::shared_ptr<SourceMaterial>& srcmat)
 {

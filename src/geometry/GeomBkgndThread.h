@@ -108,8 +108,6 @@ public:
 
     // ── Geometry thread, for the renderer's feed and the local editing engine ──
 
-    // Index -1 and all that the table doesn't hold: the default material.
-    std::shared_ptr<SourceMaterial> Th_GetMaterialFromIndex(int index);
     std::uint8_t Th_GetEdgeColorIndex(const std::shared_ptr<SourceMaterial>& srcmat);
     unsigned counter_ggeoms = 0; // for choosing depth offsets
 
@@ -140,6 +138,7 @@ private:
     void SetInProgress();
     bool TryPushRequest(std::function<void()> func, bool run_with_lock); // false after RShutdown
     void PushBuild(DefinitionRecord record);
+    std::unique_ptr<DefinitionBuilder> Th_Read(const DefinitionRecord& record);
     void MarkPendingReorient(engine::Vector3 towards);
     void Th_RemoveAndRecreate();
 

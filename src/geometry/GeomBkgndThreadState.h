@@ -8,11 +8,13 @@
 #include "geometry/EdgeColorSlots.h"
 #include "geometry/GeomBkgndThread.h"
 #include "geometry/GroupWalk.h"
+#include "geometry/ReadingAhead.h"
 #include "geometry/SpatialIndexThread.h"
 
 struct GeomBkgndThread::State {
     State(GeomBkgndThread& thread, BVH& bvh_tree)
-        : index(thread.geometry, bvh_tree), walk(thread, index), edge_colors(thread.geometry)
+        : reading_ahead(thread), index(thread.geometry, bvh_tree), walk(thread, index),
+          edge_colors(thread.geometry)
     {
     }
 
@@ -29,13 +31,15 @@ struct GeomBkgndThread::State {
     // ── Main thread ──
     bool in_progress = false; // a cycle is open
     bool outlines = false;
+    std::shared_ptr<const MaterialTable> srcmaterials; // that the next records mean
     std::optional<engine::Vector3> pending_reorient_component_instances;
+
+    ReadingAhead reading_ahead;
 
     // ── Geometry thread ──
     SpatialIndexThread index;
     GroupWalk walk;
     EdgeColorSlots edge_colors;
-    MaterialTable srcmaterials;
     std::array<std::vector<std::weak_ptr<GroupGeometry>>, 128> animated_groups;
     std::minstd_rand random_counter_meshes{1};
 

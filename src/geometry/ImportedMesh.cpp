@@ -1,7 +1,6 @@
 #include "geometry/ImportedMesh.h"
 
 #include "core/CheckFinite.h"
-#include "geometry/GeomBkgndThread.h"
 #include "geometry/SourceMaterial.h"
 #include "geometry/UVFrom3PointsBuilder.h"
 #include "wire/QCommand.h"
@@ -9,7 +8,7 @@
 using engine::Vector3;
 using Loop = FaceDefinition::Loop;
 
-ImportedMesh::ImportedMesh(GeomBkgndThread& thread, const QEntity& qent) : qent(qent)
+ImportedMesh::ImportedMesh(const QEntity& qent, MaterialOfIndex material) : qent(qent)
 {
     int offset = 0;
     while (const int tag = qent.ExtractRawByte(offset++)) {
@@ -34,8 +33,8 @@ ImportedMesh::ImportedMesh(GeomBkgndThread& thread, const QEntity& qent) : qent(
     if (vertex_count < 0 || std::int64_t{vertex_count} * vertex_size > bytes_left)
         throw engine::BadRecord("a mesh has fewer vertices than it says");
     const int materials = Offset(vertex_count);
-    front = thread.Th_GetMaterialFromIndex(qent.ExtractRawInt(materials));
-    back = thread.Th_GetMaterialFromIndex(qent.ExtractRawInt(materials + 4));
+    front = material(qent.ExtractRawInt(materials));
+    back = material(qent.ExtractRawInt(materials + 4));
     if (!front->has_texture && !back->has_texture)
         texcoords = texcoords_back = -1;
 }

@@ -4,15 +4,15 @@
 
 #include <functional>
 
+#include "core/FunctionRef.h"
 #include "geometry/FaceDefinition.h"
 #include "wire/QEntity.h"
-
-class GeomBkgndThread;
 
 class ImportedMesh {
 public:
     // BadRecord when the entity is shorter than it says. The entity must outlive this.
-    ImportedMesh(GeomBkgndThread& thread, const QEntity& qent);
+    using MaterialOfIndex = FunctionRef<std::shared_ptr<SourceMaterial>(int)>;
+    ImportedMesh(const QEntity& qent, MaterialOfIndex material);
     bool HasPositions() const { return position >= 0; }
     bool IsFinite() const;
     int TriangleCount() const { return vertex_count / 3; }

@@ -64,6 +64,28 @@ public:
     {
         return Entity(QEntity::T_POLYLINE, id, Doubles{double(count)} + Points(points));
     }
+    // Every three corners are a triangle. Edges are drawn.
+    EntityStream& Mesh(int id, const std::vector<std::array<double, 3>>& corners)
+    {
+        // 'P' 24, 'E' 1, and a field that nobody knows.
+        std::vector<std::uint8_t> mesh{'P', 24, 'E', 1, 'X', 2, 0};
+        auto add = [&](auto value) {
+            const auto* first = reinterpret_cast<const std::uint8_t*>(&value);
+            mesh.insert(mesh.end(), first, first + sizeof value);
+        };
+        add(std::int32_t(corners.size()));
+        for (auto& corner : corners) {
+            add(corner);
+            add(std::uint8_t{1});
+            add(std::uint16_t{0xFFFF});
+        }
+        add(std::int32_t{-1});
+        add(std::int32_t{-1});
+        mesh.resize((mesh.size() + 7) / 8 * 8);
+        std::vector<double> body(mesh.size() / 8);
+        std::memcpy(body.data(), mesh.data(), mesh.size());
+        return Entity(QEntity::T_MESH, id, body);
+    }
     EntityStream& Text(int id, const Vector3d& at, std::vector<double> characters, int flags = 0)
     {
         return Entity(QEntity::T_TEXT | flags, id,

@@ -142,26 +142,7 @@ TEST_F(UpdateTest, EdgesMeshesAndPolylinesInTheirOrder)
         .Edge(33, {0, 0, 0}, {1, 0, 0}, QEntity::FL_EDGE_EXTRA, {6})
         .Polyline(40, -3, {{0, 0, 0}, {1, 0, 0}, {1, 1, 0}})
         .Polyline(41, 3, {{0, 0, 0}, {1, 0, 0}, {1, 1, 0}});
-    // Two triangles; 'P' 24, 'E' 1, and a field that nobody knows.
-    std::vector<std::uint8_t> mesh{'P', 24, 'E', 1, 'X', 2, 0};
-    auto add = [&](auto value) {
-        const auto* first = reinterpret_cast<const std::uint8_t*>(&value);
-        mesh.insert(mesh.end(), first, first + sizeof value);
-    };
-    add(std::int32_t{6});
-    const std::vector<std::array<double, 3>> corners{{0, 0, 0}, {1, 0, 0}, {1, 1, 0},
-                                                     {5, 0, 0}, {6, 0, 0}, {6, 1, 0}};
-    for (auto& corner : corners) {
-        add(corner);
-        add(std::uint8_t{1});
-        add(std::uint16_t{0xFFFF});
-    }
-    add(std::int32_t{-1});
-    add(std::int32_t{-1});
-    mesh.resize((mesh.size() + 7) / 8 * 8);
-    std::vector<double> body(mesh.size() / 8);
-    std::memcpy(body.data(), mesh.data(), mesh.size());
-    stream.Entity(QEntity::T_MESH, 60, body);
+    stream.Mesh(60, {{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {5, 0, 0}, {6, 0, 0}, {6, 1, 0}});
     Update({{0, stream}});
 
     const auto& members = Definition(0)->FacesEdges();
