@@ -135,44 +135,51 @@ const std::shared_ptr<SourceMaterial>& DefinitionBuilder::Material(int index)
 
 void DefinitionBuilder::ReadEdges(std::size_t rawpos)
 {
-    const std::span<const std::uint8_t> raw(record.rawdata.data(), record.rawdata.size());
     constexpr std::size_t SHORTEST_EDGE = 64;
-    source_edges.Reserve((raw.size() - std::min(rawpos, raw.size())) / SHORTEST_EDGE);
-    QEntity qent(raw);
-    while (rawpos < raw.size()) {
+    const std::size_t end = record.rawdata.size();
+    source_edges.Reserve((end - std::min(rawpos, end)) / SHORTEST_EDGE);
+    QEntity qent({record.rawdata.data(), end});
+    while (rawpos < end) {
         position = rawpos;
         const int kind = qent.ParseNext(rawpos);
         if (incremental)
             replaced_ids.insert(qent.id);
-        if (kind == QEntity::T_EDGE)
-            ReadEdge(qent);
+        if (kind != QEntity::T_EDGE)
+            continue;
+        if (ReadEdge(qent).IsFinite())
+            source_edges.Add(
+                {position, qent.id,
+                 bool(qent.flags & (QEntity::FL_NOT_STANDALONE | QEntity::FL_EDGE_HIDDEN))});
+        else
+            WarnSkipped("Edge", qent.id, "its coordinates aren't finite");
     }
     source_edges.Index();
 }
 
-void DefinitionBuilder::ReadEdge(const QEntity& qent)
+DefinitionBuilder::Edge DefinitionBuilder::ReadEdge(const QEntity& qent)
 {
-    SourceEdge edge{qent.id, qent.ExtractVector(0), qent.ExtractVector(3)};
-    edge.hidden = qent.flags & QEntity::FL_EDGE_HIDDEN;
-    edge.used_in_face = qent.flags & QEntity::FL_NOT_STANDALONE;
-    edge.soft = qent.flags & QEntity::FL_EDGE_SOFT;
-    edge.smooth = qent.flags & QEntity::FL_EDGE_SMOOTH;
-    bool finite = Fits(edge.pos1) && Fits(edge.pos2);
-    if (edge.smooth) {
-        const Vector3d normal1 = qent.ExtractVector_NoScale(6);
-        const Vector3d normal2 = qent.ExtractVector_NoScale(9);
-        finite = finite && Fits(normal1) && Fits(normal2);
-        if (finite) {
-            edge.normal1 = Loop::PackNormal(static_cast<Vector3>(normal1));
-            edge.normal2 = Loop::PackNormal(static_cast<Vector3>(normal2));
-        }
+    Edge edge{qent.flags, qent.ExtractVector(0), qent.ExtractVector(3)};
+    const bool smooth = qent.flags & QEntity::FL_EDGE_SMOOTH;
+    if (smooth) {
+        edge.normal1 = static_cast<Vector3>(qent.ExtractVector_NoScale(6));
+        edge.normal2 = static_cast<Vector3>(qent.ExtractVector_NoScale(9));
     }
     if (qent.flags & QEntity::FL_EDGE_EXTRA)
-        edge.extra_flag = qent.ExtractLong(edge.smooth ? 12 : 6);
-    if (finite)
-        source_edges.Add(edge);
-    else
-        WarnSkipped("Edge", qent.id, "its coordinates aren't finite");
+        edge.extra_flag = qent.ExtractLong(smooth ? 12 : 6);
+    return edge;
+}
+
+bool DefinitionBuilder::Edge::IsFinite() const
+{
+    return Fits(pos1) && Fits(pos2) && CheckFinite::IsFinite(normal1) &&
+           CheckFinite::IsFinite(normal2);
+}
+
+DefinitionBuilder::Edge DefinitionBuilder::EdgeAt(std::size_t rawpos) const
+{
+    QEntity qent({record.rawdata.data(), record.rawdata.size()});
+    qent.ParseNext(rawpos);
+    return ReadEdge(qent);
 }
 
 std::uint8_t DefinitionBuilder::EdgeColorOrDashIndex(std::int64_t extra_flag)
@@ -193,15 +200,16 @@ std::uint8_t DefinitionBuilder::EdgeColorOrDashIndex(std::int64_t extra_flag)
 
 void DefinitionBuilder::AddStandaloneEdges()
 {
-    for (auto& edge : source_edges.All()) {
-        if (edge.hidden || edge.used_in_face)
+    for (auto& place : source_edges.All()) {
+        if (place.used)
             continue;
+        const Edge edge = EdgeAt(place.rawpos);
         if (edge.extra_flag != 0)
             faces_edges.push_back(Pieces::Make<EdgeExtraDefinition>(
-                edge.id, edge.pos1, edge.pos2, edge.extra_flag & QEntity::FLX_EDGE_CURVE,
+                place.id, edge.pos1, edge.pos2, edge.extra_flag & QEntity::FLX_EDGE_CURVE,
                 EdgeColorOrDashIndex(edge.extra_flag)));
         else
-            faces_edges.push_back(Pieces::Make<EdgeDefinition>(edge.id, edge.pos1, edge.pos2));
+            faces_edges.push_back(Pieces::Make<EdgeDefinition>(place.id, edge.pos1, edge.pos2));
         read_edges++;
     }
 }
@@ -264,7 +272,7 @@ void DefinitionBuilder::ReadFace(QEntity& qent)
     // Only now: the edges of a face that is left out stand by themselves.
     for (auto& loop : loops)
         for (int edge : loop)
-            source_edges.Find(std::abs(std::int64_t{edge}))->used_in_face = true;
+            source_edges.Find(std::abs(std::int64_t{edge}))->used = true;
 
     const auto plane = AffineSpace::Plane::FromPointAndNormal((*outer)[0], normal);
     auto face = Pieces::Make<FaceDefinition>(qent.id, std::move(*outer), std::move(holes), plane,
@@ -287,25 +295,27 @@ std::optional<Loop> DefinitionBuilder::ExtractLoop(const std::vector<int>& edges
     normals.clear();
     bool any_flags = false;
     for (std::size_t j = length; j-- > 0;) { // backwards: at a shared corner the earlier edge wins
-        const SourceEdge* edge = source_edges.Find(std::abs(std::int64_t{edges[j]}));
-        if (!edge)
+        const auto* place = source_edges.Find(std::abs(std::int64_t{edges[j]}));
+        if (!place)
             return std::nullopt;
+        const Edge edge = EdgeAt(place->rawpos);
         const bool forwards = edges[j] >= 0;
-        vertices[j] = forwards ? edge->pos1 : edge->pos2;
-        int flags = edge->hidden ? Loop::EDGE_NOT_DRAWN | Loop::EDGE_NO_PROFILE
-                    : edge->soft ? Loop::EDGE_NOT_DRAWN
-                                 : 0;
-        if (edge->smooth) {
+        vertices[j] = forwards ? edge.pos1 : edge.pos2;
+        int flags = edge.flags & QEntity::FL_EDGE_HIDDEN
+                        ? Loop::EDGE_NOT_DRAWN | Loop::EDGE_NO_PROFILE
+                    : edge.flags & QEntity::FL_EDGE_SOFT ? Loop::EDGE_NOT_DRAWN
+                                                         : 0;
+        if (edge.flags & QEntity::FL_EDGE_SMOOTH) {
             flags |= Loop::EDGE_SMOOTH;
             normals.resize(length);
             const std::size_t next = (j + 1) % length;
-            normals[j] = forwards ? edge->normal1 : edge->normal2;
-            normals[next] = forwards ? edge->normal2 : edge->normal1;
+            normals[j] = Loop::PackNormal(forwards ? edge.normal1 : edge.normal2);
+            normals[next] = Loop::PackNormal(forwards ? edge.normal2 : edge.normal1);
         }
-        if (edge->extra_flag != 0) {
-            if (edge->extra_flag & QEntity::FLX_EDGE_CURVE)
+        if (edge.extra_flag != 0) {
+            if (edge.extra_flag & QEntity::FLX_EDGE_CURVE)
                 flags |= Loop::EDGE_CURVE;
-            flags |= EdgeColorOrDashIndex(edge->extra_flag) << Loop::EDGE_COLOR_SHIFT;
+            flags |= EdgeColorOrDashIndex(edge.extra_flag) << Loop::EDGE_COLOR_SHIFT;
         }
         edge_flags[j] = static_cast<std::uint16_t>(flags);
         any_flags |= flags != 0;

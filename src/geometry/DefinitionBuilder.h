@@ -58,7 +58,15 @@ private:
 
     const std::shared_ptr<SourceMaterial>& Material(int index);
     void ReadEdges(std::size_t rawpos);
-    void ReadEdge(const QEntity& qent);
+    struct Edge {
+        int flags;
+        Vector3d pos1, pos2;
+        engine::Vector3 normal1{0}, normal2{0}; // of a smooth one
+        std::int64_t extra_flag = 0;
+        bool IsFinite() const;
+    };
+    static Edge ReadEdge(const QEntity& qent);
+    Edge EdgeAt(std::size_t rawpos) const;
     void ReadGroup(const QEntity& qent);
     void ReadImage(const QEntity& qent);
     std::shared_ptr<const GroupDefinition::Animation> ReadAnimation(const QEntity& qent,

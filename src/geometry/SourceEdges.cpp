@@ -26,7 +26,7 @@ void SourceEdges::Index()
     edges.resize(kept, edges.front());
 }
 
-SourceEdge* SourceEdges::Find(std::int64_t id)
+SourceEdges::Place* SourceEdges::Find(std::int64_t id)
 {
     int place = 0;
     if (!table.empty()) {
