@@ -79,7 +79,6 @@ void GroupGeometry::Th_UpdateRenderedGeometries(
 {
     has_rendered = geometries != nullptr;
     rendered.Set({std::move(geometries), version});
-    Th_ForgetEdgesProfile();
 }
 
 void GroupGeometry::Th_ForgetEdgesProfile()

@@ -115,6 +115,7 @@ public:
     std::vector<std::shared_ptr<GroupGeometry>> TakeApart();
 
     // Registration of its outlines in the renderer; 0: none.
+    int Th_EdgesProfile() const { return rendered_geometries_profile; }
     void Th_SetEdgesProfile(int profile) { rendered_geometries_profile = profile; }
     void Th_ForgetEdgesProfile();
 

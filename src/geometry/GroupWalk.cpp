@@ -249,6 +249,7 @@ void GroupWalk::UpdateRendered(const Group& ggeom, Visibility visibility)
     const FaceEdgeList& definitions = cdef->FacesEdges();
     auto geoms = std::make_shared<AbstractGeometryList>(definitions.size());
     std::size_t start = 0;
+    std::optional<AbstractGeometryList> changed; // came or went; none: all
 
     if (auto old = ggeom->Th_RenderedGeometries(); old.geometries) {
         auto change = record_add_entities.find(old.version);
@@ -265,7 +266,8 @@ void GroupWalk::UpdateRendered(const Group& ggeom, Visibility visibility)
                 } else {
                     geoms->at(start++) = (*old.geometries)[i];
                 }
-            RemoveGeometryList(std::move(removed));
+            RemoveGeometryList(removed);
+            changed = std::move(removed);
         } else {
             RemoveGroupGeometry(*ggeom);
         }
@@ -281,9 +283,12 @@ void GroupWalk::UpdateRendered(const Group& ggeom, Visibility visibility)
     auto group_feed = feed.Th_FeedGroup(ggeom);
     group_feed->MakeGeometries(*geoms, definitions, start);
     ggeom->Th_UpdateRenderedGeometries(geoms, cdef->face_edge_definitions_version);
-    if (visibility == Visibility::Regular)
+    if (changed && ggeom->Th_EdgesProfile() != 0) {
+        changed->insert(changed->end(), geoms->begin() + start, geoms->end());
+        feed.Th_RenewEdgesProfile(ggeom->Th_EdgesProfile(), *ggeom, *changed);
+    } else if (visibility == Visibility::Regular) {
         BuildEdgesProfile(*ggeom);
-    else if (group_feed->needs_default_texture_pos_update && components_updated.contains(cdef))
+    } else if (group_feed->needs_default_texture_pos_update && components_updated.contains(cdef))
         ggeom->SetFlag(GroupGeometry::F_NEEDS_DEFAULT_TEXTURE_POS_UPDATE, true);
     if (ggeom->hs_anim > 1)
         SetGroupAnim(*ggeom, ggeom->hs_anim);
@@ -453,6 +458,7 @@ void GroupWalk::RemoveGroupGeometry(GroupGeometry& ggeom)
 {
     auto old = ggeom.Th_RenderedGeometries();
     ggeom.Th_UpdateRenderedGeometries(nullptr, {});
+    ggeom.Th_ForgetEdgesProfile();
     if (old.geometries)
         RemoveGeometryList(*old.geometries); // a list of its own: tools may still hold the group's
 }

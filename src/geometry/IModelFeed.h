@@ -66,6 +66,9 @@ public:
 
     // From the group's rendered faces. Its registration; 0 when it has no outline.
     virtual int Th_BuildEdgesProfile(const GroupGeometry& ggeom) = 0;
+    // After some of its faces came or went: only what their edges look like is worked out anew.
+    virtual void Th_RenewEdgesProfile(int registration, const GroupGeometry& ggeom,
+                                      const AbstractGeometryList& changed) = 0;
     virtual void Th_UnregisterEdgesProfile(int registration) = 0;
     virtual void Th_ClearEdgesProfileBuilder() = 0; // frees what building outlines has kept
     virtual void Th_FlushEdgesProfiles() = 0;       // outlines alone show before the next picture

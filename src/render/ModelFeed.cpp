@@ -58,31 +58,61 @@ void ModelFeed::Th_ReplaceMaterialsDone()
     meshes->Th_ReplaceMaterialsDone();
 }
 
+// Each edge of a placed face that may be an outline, as ProfileBuilder::AddEdge takes it.
+template <class F>
+static void ForEachOutline(const GroupGeometry& ggeom, const AbstractGeometry* leaf, F see)
+{
+    const FaceDefinition* face = leaf ? leaf->Definition().IfFace() : nullptr;
+    if (!face)
+        return;
+    const Matrix4x4d& m = ggeom.matrix();
+    // The normal of the placed plane, not the placed normal: they differ under uneven scale.
+    const Vector3 normal(static_cast<const FaceGeometry&>(*leaf).GetLocalPlane().normal);
+    face->ForEachLoop([&](const FaceDefinition::Loop& loop) {
+        const int length = loop.Length();
+        Vector3 next(m.MultiplyPoint(loop[0]));
+        for (int k = length - 1; k >= 0; --k) {
+            const Vector3 corner(m.MultiplyPoint(loop[k]));
+            if (!loop.EdgeNoProfile(k))
+                see(corner, next, normal,
+                    std::uint32_t(ggeom.hs_anim) << 8 | loop.EdgeMaterialColorIndex(k));
+            next = corner;
+        }
+    });
+}
+
 int ModelFeed::Th_BuildEdgesProfile(const GroupGeometry& ggeom)
 {
     profile_builder.Start();
-    const Matrix4x4d& m = ggeom.matrix();
-    std::vector<Vector3> corners;
-    for (const auto& leaf : *ggeom.Th_RenderedGeometries().geometries) {
-        const FaceDefinition* face = leaf ? leaf->Definition().IfFace() : nullptr;
-        if (!face)
-            continue;
-        // The normal of the placed plane, not the placed normal: they differ under uneven scale.
-        Vector3 normal(static_cast<const FaceGeometry&>(*leaf).GetLocalPlane().normal);
-        face->ForEachLoop([&](const FaceDefinition::Loop& loop) {
-            corners.clear();
-            for (const Vector3d& corner : loop)
-                corners.emplace_back(Vector3(m.MultiplyPoint(corner)));
-            for (int k = loop.Length() - 1; k >= 0; --k) {
-                if (loop.EdgeNoProfile(k))
-                    continue;
-                profile_builder.AddEdge(corners[k], corners[(k + 1) % corners.size()], normal,
-                                        std::uint32_t(ggeom.hs_anim) << 8 |
-                                            loop.EdgeMaterialColorIndex(k));
-            }
-        });
-    }
+    for (const auto& leaf : *ggeom.Th_RenderedGeometries().geometries)
+        ForEachOutline(ggeom, leaf.get(), [&](auto... edge) { profile_builder.AddEdge(edge...); });
     return profile_builder.Finish(meshes->profiles);
+}
+
+void ModelFeed::Th_RenewEdgesProfile(int registration, const GroupGeometry& ggeom,
+                                     const AbstractGeometryList& changed)
+{
+    profile_builder.Start();
+    BBoxBuilder touched;
+    for (const auto& leaf : changed)
+        ForEachOutline(ggeom, leaf.get(), [&](Vector3 v1, Vector3 v2, auto...) {
+            profile_builder.Name(v1, v2);
+            touched.Add(v1);
+            touched.Add(v2);
+        });
+    if (touched.IsEmpty())
+        return;
+    // Boxes of leaves are worked out in single precision.
+    constexpr float ERROR = 1e-6f;
+    const Vector3 origin(ggeom.matrix().MultiplyPoint({0, 0, 0}));
+    const BBox near =
+        touched.GetBBox(ERROR * (glm::abs(touched.GetBBox().min) + glm::abs(touched.GetBBox().max) +
+                                 2.0f * glm::abs(origin)));
+    for (const auto& leaf : *ggeom.Th_RenderedGeometries().geometries)
+        if (leaf && near.Touches(leaf->bbox()))
+            ForEachOutline(ggeom, leaf.get(),
+                           [&](auto... edge) { profile_builder.AddEdge(edge...); });
+    meshes->profiles.Change(registration, [&](auto& block) { profile_builder.Renew(block); });
 }
 
 void ModelFeed::Th_UnregisterEdgesProfile(int registration)

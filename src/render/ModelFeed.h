@@ -28,6 +28,8 @@ public:
     bool Th_RemoveFaceIfReplacedMaterial(int ls_index1, std::uint16_t ls_index2) override;
     void Th_ReplaceMaterialsDone() override;
     int Th_BuildEdgesProfile(const GroupGeometry& ggeom) override;
+    void Th_RenewEdgesProfile(int registration, const GroupGeometry& ggeom,
+                              const AbstractGeometryList& changed) override;
     void Th_UnregisterEdgesProfile(int registration) override;
     void Th_ClearEdgesProfileBuilder() override;
     void Th_FlushEdgesProfiles() override { meshes->pending_updates = true; }

@@ -18,6 +18,13 @@ public:
 
     int Register(EdgesBlock block); // returns a number from 1 on
     void Unregister(int number);
+    template <class F>
+    void Change(int number, F change)
+    {
+        std::lock_guard hold(lock);
+        change(blocks.at(number - 1));
+        changed = true;
+    }
 
     template <class F>
     void ForEach(F see) const

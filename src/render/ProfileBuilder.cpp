@@ -1,8 +1,11 @@
 #include "render/ProfileBuilder.h"
 
+#include <algorithm>
 #include <cmath>
 #include <numbers>
 #include <tuple>
+
+#include "core/BBox.h"
 
 using namespace engine;
 
@@ -86,12 +89,36 @@ void ProfileBuilder::Start()
     constexpr std::size_t OF_A_BOX = 32;
     edges.clear();
     places.assign(OF_A_BOX, {0, NOWHERE});
+    only_named = false;
 }
 
 void ProfileBuilder::Clear()
 {
     places = {};
     edges = {};
+}
+
+// None: it isn't there, and shall not be.
+ProfileBuilder::EdgeInfo* ProfileBuilder::Info(const Edge& edge, bool may_add)
+{
+    const std::uint32_t hash = Hash(edge);
+    Place& place = Find(edge, hash);
+    if (place.edge != NOWHERE)
+        return &edges[place.edge].second;
+    if (!may_add)
+        return nullptr;
+    place = {hash, int(edges.size())};
+    edges.push_back({edge, {}});
+    if (2 * edges.size() > places.size())
+        DoublePlaces();
+    return &edges.back().second;
+}
+
+void ProfileBuilder::Name(Vector3 v1, Vector3 v2)
+{
+    only_named = true;
+    if (v1 != v2)
+        Info(Less(v1, v2) ? Edge{v2, v1} : Edge{v1, v2}, true);
 }
 
 void ProfileBuilder::AddEdge(Vector3 v1, Vector3 v2, Vector3 n, std::uint32_t edge_anim_mat)
@@ -102,19 +129,16 @@ void ProfileBuilder::AddEdge(Vector3 v1, Vector3 v2, Vector3 n, std::uint32_t ed
         std::swap(v1, v2);
         n = -n; // so that n x (v2 - v1) still points into the face
     }
-    const Edge edge{v1, v2};
-    const std::uint32_t hash = Hash(edge);
-    Place& place = Find(edge, hash);
-    if (place.edge == NOWHERE) {
-        place = {hash, int(edges.size())};
-        edges.push_back({edge, {n, Vector3(0), ONE_VECTOR, edge_anim_mat}});
-        if (2 * edges.size() > places.size())
-            DoublePlaces();
+    EdgeInfo* const known = Info({v1, v2}, !only_named);
+    if (!known)
         return;
-    }
-    EdgeInfo& info = edges[place.edge].second;
+    EdgeInfo& info = *known;
     if (info.angle == ANGLE_OVERFLOW)
         return;
+    if (info.angle == NO_VECTOR) {
+        info = {n, Vector3(0), ONE_VECTOR, edge_anim_mat};
+        return;
+    }
     if (info.angle == ONE_VECTOR) {
         info.normal2 = n;
         info.angle = TWO_VECTORS;
@@ -148,7 +172,7 @@ ProfileBlocks::EdgesBlock ProfileBuilder::Collect() const
     ProfileBlocks::EdgesBlock block;
     for (const auto& [edge, info] : edges) {
         ProfileEdge always{edge.v1, edge.v2, info.edge_anim_mat};
-        if (info.angle == ANGLE_OVERFLOW)
+        if (info.angle == ANGLE_OVERFLOW || info.angle == NO_VECTOR)
             continue;
         if (info.angle == ONE_VECTOR) {
             block.static_edges.push_back(always);
@@ -199,6 +223,40 @@ ProfileBlocks::EdgesBlock ProfileBuilder::Collect() const
                 {edge.v1, float(alpha), e, float(beta), info.edge_anim_mat});
     }
     return block;
+}
+
+void ProfileBuilder::Renew(ProfileBlocks::EdgesBlock& block) const
+{
+    // Candidates don't hold their second end, but exactly this.
+    struct Line {
+        Vector3 v1, v2_minus_v1;
+        bool operator<(const Line& other) const
+        {
+            return v1 != other.v1 ? Less(v1, other.v1) : Less(v2_minus_v1, other.v2_minus_v1);
+        }
+    };
+    std::vector<Line> named;
+    BBoxBuilder around;
+    for (const auto& [edge, info] : edges) {
+        named.push_back({edge.v1, edge.v2 - edge.v1});
+        around.Add(edge.v1);
+    }
+    std::sort(named.begin(), named.end());
+    auto is_named = [&, box = around.GetBBox()](Vector3 v1, Vector3 v2_minus_v1) {
+        return box.Contains(v1) &&
+               std::binary_search(named.begin(), named.end(), Line{v1, v2_minus_v1});
+    };
+    std::erase_if(block.static_edges,
+                  [&](const ProfileEdge& edge) { return is_named(edge.v1, edge.v2 - edge.v1); });
+    std::erase_if(block.dynamic_edges, [&](const ProfileCandidate& edge) {
+        return is_named(edge.v1, edge.v2_minus_v1);
+    });
+
+    const ProfileBlocks::EdgesBlock found = Collect();
+    block.static_edges.insert(block.static_edges.end(), found.static_edges.begin(),
+                              found.static_edges.end());
+    block.dynamic_edges.insert(block.dynamic_edges.end(), found.dynamic_edges.begin(),
+                               found.dynamic_edges.end());
 }
 
 int ProfileBuilder::Finish(ProfileBlocks& blocks)

@@ -8,12 +8,16 @@
 class ProfileBuilder {
 public:
     void Start();
+    // In place of all edges only some: name them, then add those of all faces.
+    void Name(engine::Vector3 v1, engine::Vector3 v2);
     // One edge of a face, in the direction of its loop, with the face's normal.
     void AddEdge(engine::Vector3 v1, engine::Vector3 v2, engine::Vector3 normal,
                  std::uint32_t edge_anim_mat);
     // Registers what was found; 0: nothing.
     int Finish(ProfileBlocks& blocks);
     ProfileBlocks::EdgesBlock Collect() const;
+    // What was found of named edges takes the place of what the block says of them.
+    void Renew(ProfileBlocks::EdgesBlock& block) const;
     void Clear(); // gives back its memory
 
 private:
@@ -22,15 +26,17 @@ private:
         bool operator==(const Edge&) const = default;
     };
     static std::uint32_t Hash(const Edge& edge);
-    struct EdgeInfo {
-        engine::Vector3 normal1, normal2{0};
-        float angle;                 // between the two, or one of the states
-        std::uint32_t edge_anim_mat; // of the first face
-    };
     // States in place of an angle.
-    static constexpr float ONE_VECTOR = 11, TWO_VECTORS = 12, ANGLE_OVERFLOW = 13;
+    static constexpr float NO_VECTOR = 10, ONE_VECTOR = 11, TWO_VECTORS = 12, ANGLE_OVERFLOW = 13;
+    struct EdgeInfo {
+        engine::Vector3 normal1{0}, normal2{0};
+        float angle = NO_VECTOR;         // between the two, or one of the states
+        std::uint32_t edge_anim_mat = 0; // of the first face
+    };
+    EdgeInfo* Info(const Edge& edge, bool may_add);
 
     std::vector<std::pair<Edge, EdgeInfo>> edges; // in the order in which they came
+    bool only_named = false;
     // Where they are: open addressing, at most half full, a power of two. Each group has a table of
     // its own size, for wiping one as large as the largest needs takes far longer than most groups.
     struct Place {

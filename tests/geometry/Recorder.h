@@ -71,6 +71,7 @@ public:
     }
     void Th_ReplaceMaterialsDone() override { calls.push_back("replace done"); }
     int Th_BuildEdgesProfile(const GroupGeometry&) override { return ++profiles; }
+    void Th_RenewEdgesProfile(int, const GroupGeometry&, const AbstractGeometryList&) override {}
     void Th_UnregisterEdgesProfile(int) override { --profiles; }
     void Th_ClearEdgesProfileBuilder() override {}
     void Th_FlushEdgesProfiles() override {}

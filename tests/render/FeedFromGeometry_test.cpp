@@ -4,6 +4,9 @@
 #include "geometry/ModelTest.h"
 #include "render/ModelFeed.h"
 
+#include <random>
+#include <sstream>
+
 #include <gmock/gmock.h>
 
 class FeedFromGeometry : public ModelTest {
@@ -36,6 +39,24 @@ protected:
                 box.Add(p);
         }
         return {area, box.GetBBox()};
+    }
+    std::vector<std::string> Outlines() const // in any order
+    {
+        std::vector<std::string> lines;
+        auto add = [&](const char* kind, auto... values) {
+            std::ostringstream line;
+            line << kind << std::hexfloat;
+            ((line << ' ' << values), ...);
+            lines.push_back(line.str());
+        };
+        meshes->profiles.ForEach([&](const ProfileBlocks::EdgesBlock& block) {
+            for (auto& [v1, v2, mat] : block.static_edges)
+                add("always", v1.x, v1.y, v1.z, v2.x, v2.y, v2.z, mat);
+            for (auto& [v1, alpha, e, beta, mat] : block.dynamic_edges)
+                add("maybe", v1.x, v1.y, v1.z, alpha, e.x, e.y, e.z, beta, mat);
+        });
+        std::sort(lines.begin(), lines.end());
+        return lines;
     }
     void ExpectDrawn(float area, engine::Vector3 min, engine::Vector3 max)
     {
@@ -87,4 +108,41 @@ TEST_F(FeedFromGeometry, PicturesPlacesAndTurnsOfManyGroups)
     Update({{0, EntityStream().Group(100, 3)}});
     ExpectDrawn(1, {0, 0, 0}, {1, 0, 1});
     EXPECT_THAT(log.Exceptions(), testing::IsEmpty());
+}
+
+TEST_F(FeedFromGeometry, OutlinesFollowTheFacesThatComeAndGo)
+{
+    // Rough ground far from the origin; every corner belongs to several faces.
+    constexpr int N = 12;
+    auto height = [](int x, int z) { return (x * 7 + z * 13) % 5 * 0.3; };
+    auto face = [&](EntityStream& stream, int x, int z, double lift) {
+        const Vector3d a(x, height(x, z), z), b(x + 1, height(x + 1, z), z),
+            c(x, height(x, z + 1) + lift, z + 1);
+        stream.Polygon({a, b, c}, Vector3d::Cross(c - a, b - a).normalized(), 10 * (z * N + x) + 1);
+    };
+    EntityStream ground;
+    for (int i = 0; i < N * N; i++)
+        face(ground, i % N, i / N, 0);
+    thread->RShowOutlines(true);
+    const auto placement =
+        Matrix4x4d::GetTranslationScalingMatrix({2000, 0, -700.3}, {0.3, 0.7, 0.3});
+    Update({{0, EntityStream().Group(7, 3, placement)}, {3, ground}}, {}, Visibility::Regular);
+
+    std::minstd_rand random(1);
+    for (int step = 0; step < 10; step++) {
+        EntityStream change;
+        std::vector<double> gone;
+        for (int i = 0; i < 3; i++)
+            gone.push_back(10 * (random() % (N * N)) + 4);
+        change.Removing(gone);
+        for (int i = 0; i < 3; i++)
+            face(change, random() % N, random() % N, step % 2 * 0.1);
+        Change(3, change);
+        const auto followed = Outlines();
+        thread->RShowOutlines(false);
+        thread->RShowOutlines(true);
+        Settle();
+        EXPECT_GT(followed.size(), 100u);
+        EXPECT_THAT(followed, testing::ElementsAreArray(Outlines())) << "step " << step;
+    }
 }
