@@ -119,14 +119,15 @@ static const bool MESSAGE_BOX = AddDialog("Dialogs/MessageBoxDialog");
 
 ENGINE_TEMPLATE("Dialogs/In Progress", [](SceneObject& root) {
     auto panel = RectTransform::Create("Canvas", root.transform)->transform.As<RectTransform>();
-    InMiddle(panel, {300, 60});
+    InMiddle(panel, {370, 60});
     panel->SetLocalPosition({0, 0.05f, 0});
     panel->SetLocalScale(Vector3(UNIT));
     panel->object->Add<Canvas>();
     auto back = AddRect(panel, "Back")->object->Add<RoundedPicture>();
     back->color = BUBBLE;
     back->radius = 30;
-    AddText(panel, "Text", "In progress…", TEXT_SIZE, Align::MiddleCenter, {1, 0.8f, 0.35f, 1});
+    AddText(panel, "Text", "Not available here", TEXT_SIZE, Align::MiddleCenter,
+            {1, 0.8f, 0.35f, 1});
     for (auto& graphic : root.Below<Graphic>())
         graphic->raycast_target = false;
 })
