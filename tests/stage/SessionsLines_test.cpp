@@ -1,5 +1,7 @@
 // What becomes of a session when its line breaks, when one leaves, and when others give orders.
 
+#include <filesystem>
+
 #include "stage/SessionsTest.h"
 
 namespace {
@@ -78,6 +80,29 @@ TEST_F(SessionsLines, EndWhenADesktopIsPreferred)
     anna.Frames(10 * 72);
     EXPECT_FALSE(anna.Came({{"path", "/"}})) << "it went back into the session";
     EXPECT_TRUE(desktop.Connected());
+}
+
+TEST_F(SessionsLines, LeaveNothingBehind)
+{
+    auto leave = [&] {
+        anna.peer.Close();
+        anna.peer.Connect("127.0.0.1", anna.stage.Port());
+        anna.Load(peers::MakeSquare());
+    };
+    auto threads = [&] {
+        const auto folder = "/proc/" + std::to_string(anna.stage.Pid()) + "/task";
+        const std::filesystem::directory_iterator all(folder);
+        return std::distance(begin(all), end(all));
+    };
+    leave();
+    const auto things_once = anna.Live();
+    const auto threads_once = threads();
+    for (int i = 0; i < 3; ++i) {
+        anna.Join();
+        leave();
+    }
+    EXPECT_EQ(anna.Live(), things_once);
+    EXPECT_TRUE(anna.FramesUntil([&] { return threads() == threads_once; }));
 }
 
 TEST_F(SessionsLines, CarryTheOrdersOfOthers)
