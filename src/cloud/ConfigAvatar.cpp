@@ -59,7 +59,7 @@ void ConfigAvatar::RefreshPage()
     const int index = VRModelChoice::DecodeModelChoiceIndex(
         choices, ToInt(mine.GetParam(MultiPlayer::PARAM_MODEL_ID)));
     avatarDropdown->Connect(index, [dialog](int chosen) { dialog->AvatarDropdownChanged(chosen); });
-    choices.at(size_t(index))->ShowModelChoice(choices);
+    AvatarDropdownChanged(index); // shows it; a shape that isn't here gives way to a simpler one
 
     if (auto* wheel = Wheel())
         wheel->SetGammaColor(mine.avatar_color);
