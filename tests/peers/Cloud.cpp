@@ -32,6 +32,19 @@ Bytes Compressed(const Bytes& plain)
     return packed;
 }
 
+// Where those go whom somebody has called, as headsets read it: the place, the view, and how.
+Json PlaceBeside(const Json& caller)
+{
+    Json numbers = caller.at("center");
+    for (const Json& one : caller.at("forward"))
+        numbers.push_back(one);
+    const int on_the_floor = 1, quick = 1, turns = 1, beside_others = 1;
+    for (const Json& one :
+         {Json(on_the_floor), Json(quick), caller.at("scale"), Json(turns), Json(beside_others)})
+        numbers.push_back(one);
+    return numbers;
+}
+
 bool Matches(const Json& record, const Json& fields)
 {
     return std::ranges::all_of(fields.items(), [&](const auto& field) {
@@ -307,6 +320,9 @@ void Cloud::InSession(Client& client, const Json& text)
     } else if (cmd == "shared_data") {
         ToOthers(client, {{"cmd", cmd}, {"v", text.at("v")}, {"param", text.at("param")}});
         SendText(client, {{"cmd", "shared_data_ack"}, {"v", text.at("v")}, {"id", text.at("id")}});
+    } else if (cmd == "teleport_around_me") {
+        for (Client* other : Others(client))
+            SendBytes(*other, Pack({{{"cmd", "teleport"}, {"v", PlaceBeside(text)}}, {}}));
     }
 }
 
@@ -328,6 +344,8 @@ void Cloud::InCloudModel(Client& client, const Json& text)
         ToOthers(client, {{"cmd", cmd}, {"name", text.at("name")}, {"param", text.at("param")}});
         SendText(client,
                  {{"cmd", "shared_data_ack"}, {"name", text.at("name")}, {"id", text.at("id")}});
+    } else if (cmd == "teleport_around_me") {
+        ToOthers(client, {{"cmd", "teleport"}, {"param", PlaceBeside(text)}});
     } else {
         ToOthers(client, text); // strokes
     }
