@@ -10,13 +10,16 @@
 #include "files/IShownStrokes.h"
 #include "files/ModelFileReader.h"
 #include "files/OpenModelDialog.h"
+#include "files/WriteDae.h"
 #include "geometry/OwnFrame.h"
 #include "geometry/TextDefinition.h"
 #include "link/InboundCommands.h"
 #include "peers/Pictures.h"
 #include "render/Materials.h"
+#include "render/SourceUV.h"
 #include "standalone/EditRecords.h"
 #include "tools/drawing/DrawingTool.h"
+#include "tools/snapping/PickRecords.h"
 #include "vrui/PopupDialogsContainer.h"
 
 using engine::Path;
@@ -513,4 +516,66 @@ TEST_F(ModelFileTest, APictureTooLargeToBeShownWholeKeepsItsBytesThroughEdits)
     for (auto& fedef : Root().geometry->topggeom->gdef->cdef->FacesEdges())
         lines += fedef->IfEdge() != nullptr;
     EXPECT_EQ(lines, 3);
+}
+
+TEST_F(ModelFileTest, AnExportHasItsTexturesWhereTheyAreSeen)
+{
+    constexpr int FACES = 34;
+    peers::ModelWriter writer;
+    auto& top = writer.AddDefinition("").content;
+    writer.AddMaterial("Tiles", 0xffffff, 1,
+                       {.width = 0.5,
+                        .height = 0.25,
+                        .pixel_width = 1,
+                        .pixel_height = 1,
+                        .bytes = peers::Png(1, 1, [](int, int) {
+                            return peers::Pixel{9, 9, 9};
+                        })});
+    for (double i = 0; i < FACES; ++i) // each leans in its own way
+        top.AddPolygon({peers::Loop{{i, 0, 0}, {i + 1, 0.1 * i, 1}, {i, 1, 0.3}}});
+    const Path path = Write("faces.quorvane", writer.Finish());
+    Open(path);
+    RecordList paint_all;
+    for (auto& fedef : Root().geometry->topggeom->gdef->cdef->FacesEdges()) {
+        auto pick = NewRecord<KPickFace>();
+        pick->id = fedef->entity_id;
+        paint_all.push_back(pick);
+    }
+    auto paint = NewRecord<KPaint>();
+    paint->matname = "Tiles";
+    paint_all.insert(paint_all.end(), {paint, KApplyGeometry::Prebuild("Paint")});
+    Hub().ExecuteOperations(paint_all, true);
+    ASSERT_TRUE(FramesUntil([] { return StandaloneHandler::AnyUnsavedChanges() == true; }));
+    Hub().IssueAutoSaveAndSync();
+    WriteDae(folder / "faces.dae").Convert(path);
+
+    const auto bytes = engine::ReadFile(folder / "faces.dae");
+    const std::string document(bytes.begin(), bytes.end());
+    size_t at = 0;
+    auto next_list = [&] {
+        at = document.find("<float_array", at) + 1;
+        std::istringstream in(document.substr(document.find('>', at) + 1));
+        return std::vector(std::istream_iterator<double>(in), {});
+    };
+    const auto points = next_list(), normals = next_list(), places = next_list();
+    auto is_there = [](const std::vector<double>& list, size_t i, const Vector3d& own) {
+        const Vector3d read(list[3 * i], list[3 * i + 2], list[3 * i + 1]);
+        return (read - own).magnitude() < 1e-5;
+    };
+    int compared = 0;
+    for (auto& fedef : Root().geometry->topggeom->gdef->cdef->FacesEdges()) {
+        const auto face = std::dynamic_pointer_cast<FaceDefinition>(fedef);
+        Materials::SourceUV seen(face, true, Root().geometry->topggeom);
+        ASSERT_TRUE(seen.Active());
+        for (const Vector3d& corner : face->loop)
+            for (size_t i = 0; i < points.size() / 3; ++i) {
+                if (!is_there(points, i, corner) || !is_there(normals, i, face->plane.normal))
+                    continue;
+                const engine::Vector2 place = seen.GetUV(engine::Vector3(corner));
+                EXPECT_NEAR(places[2 * i], place.x, 1e-4);
+                EXPECT_NEAR(places[2 * i + 1], place.y, 1e-4);
+                ++compared;
+            }
+    }
+    EXPECT_EQ(compared, 3 * FACES);
 }
