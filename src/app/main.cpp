@@ -49,7 +49,7 @@ int main(int count, char** values)
             if (SaveDemoPicture(DEMO_PICTURE))
                 std::cout << "There is no display. The picture is in " << DEMO_PICTURE << ".\n";
         } else {
-            if (demo && !in_headset)
+            if (demo)
                 LookAtDemo();
             Frame::Run();
         }

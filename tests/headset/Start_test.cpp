@@ -145,8 +145,8 @@ TEST(Start, WithoutAHeadsetTheWindowOpens)
 
 TEST(Start, TheDemoRunsInTheHeadsetUntilItIsStopped)
 {
-    TestHeadset headset(TestHeadset::Json{{"real_time", true},
-                                          {"head", {{"at", {0, 1.6, 1.6}}, {"turn", {0, -35}}}}});
+    TestHeadset headset(
+        TestHeadset::Json{{"real_time", true}, {"head", {{"at", {0, 1.6, 0}}, {"turn", {0, 0}}}}});
     Quorvane program(headset.folder.path, {"--demo"});
     ASSERT_TRUE(Within([&] { return program.Said().find("Model loaded") != std::string::npos; }));
     auto run_on = [&](size_t frames) {
@@ -161,7 +161,7 @@ TEST(Start, TheDemoRunsInTheHeadsetUntilItIsStopped)
     for (const char* eye : {"left", "right"}) {
         const Image picture = headset.Saved("town", eye);
         KeepPicture(picture, std::string("town-") + eye);
-        size_t green = 0; // the town's meadows; the hall has none
+        size_t green = 0; // the town's meadows, straight ahead; the hall has none
         for (size_t i = 0; i < picture.pixels.size(); i += 4)
             green += picture.pixels[i + 1] > picture.pixels[i] + 20 &&
                      picture.pixels[i + 1] > picture.pixels[i + 2] + 20;

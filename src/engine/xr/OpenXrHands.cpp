@@ -8,53 +8,41 @@ namespace engine::openxr {
 namespace {
 
 // What a controller has for each action, for the left and the right hand where they differ.
-struct Profile {
-    const char* name;
+struct Inputs {
     const char *trigger, *squeeze, *stick;
     std::array<const char*, 2> primary, secondary;
+};
+constexpr Inputs LETTERS_AND_STICKS{
+    "trigger/value", "squeeze/value", "thumbstick", {"x/click", "a/click"}, {"y/click", "b/click"}};
+struct Profile {
+    const char* name;
+    Inputs inputs;
     bool pico = false;
 };
 constexpr Profile PROFILES[] = {
-    {"khr/simple_controller", "select/click", {}, {}, {"menu/click", "menu/click"}, {}},
-    {"oculus/touch_controller",
-     "trigger/value",
-     "squeeze/value",
-     "thumbstick",
-     {"x/click", "a/click"},
-     {"y/click", "b/click"}},
-    {"bytedance/pico_neo3_controller",
-     "trigger/value",
-     "squeeze/value",
-     "thumbstick",
-     {"x/click", "a/click"},
-     {"y/click", "b/click"},
-     true},
-    {"bytedance/pico4_controller",
-     "trigger/value",
-     "squeeze/value",
-     "thumbstick",
-     {"x/click", "a/click"},
-     {"y/click", "b/click"},
-     true},
+    {"khr/simple_controller", {"select/click", {}, {}, {"menu/click", "menu/click"}, {}}},
+    {"oculus/touch_controller", LETTERS_AND_STICKS},
+    {"bytedance/pico_neo3_controller", LETTERS_AND_STICKS, true},
+    {"bytedance/pico4_controller", LETTERS_AND_STICKS, true},
     // Its squeeze/value is 1 as soon as the hand closes, which it does all the time.
     {"valve/index_controller",
-     "trigger/value",
-     "squeeze/force",
-     "thumbstick",
-     {"a/click", "a/click"},
-     {"b/click", "b/click"}},
+     {"trigger/value",
+      "squeeze/force",
+      "thumbstick",
+      {"a/click", "a/click"},
+      {"b/click", "b/click"}}},
     {"htc/vive_controller",
-     "trigger/value",
-     "squeeze/click",
-     "trackpad",
-     {"trackpad/click", "trackpad/click"},
-     {"menu/click", "menu/click"}},
+     {"trigger/value",
+      "squeeze/click",
+      "trackpad",
+      {"trackpad/click", "trackpad/click"},
+      {"menu/click", "menu/click"}}},
     {"microsoft/motion_controller",
-     "trigger/value",
-     "squeeze/click",
-     "thumbstick",
-     {"trackpad/click", "trackpad/click"},
-     {"menu/click", "menu/click"}},
+     {"trigger/value",
+      "squeeze/click",
+      "thumbstick",
+      {"trackpad/click", "trackpad/click"},
+      {"menu/click", "menu/click"}}},
 };
 constexpr std::array<const char*, 2> HANDS{"/user/hand/left", "/user/hand/right"};
 
@@ -133,11 +121,12 @@ void Hands::Suggest()
         std::vector<XrActionSuggestedBinding> bindings;
         for (int i : {0, 1}) {
             const std::string hand = HANDS[i];
-            for (auto [action, input] : {std::pair(trigger, profile.trigger),
-                                         {squeeze, profile.squeeze},
-                                         {stick, profile.stick},
-                                         {primary, profile.primary[i]},
-                                         {secondary, profile.secondary[i]},
+            const Inputs& has = profile.inputs;
+            for (auto [action, input] : {std::pair(trigger, has.trigger),
+                                         {squeeze, has.squeeze},
+                                         {stick, has.stick},
+                                         {primary, has.primary[i]},
+                                         {secondary, has.secondary[i]},
                                          {grip, "grip/pose"},
                                          {aim, "aim/pose"}})
                 if (input)
