@@ -126,6 +126,7 @@ void ScrollView::OnLateFrame()
     Vector2 position = Position();
     if (bar) {
         Rect inner = content->Area(), outer = viewport->Area();
+        bar->object->SetActive(Room().y > 0); // or one would try to move it
         bar->SetHandleSize(inner.height > 0 ? outer.height / inner.height : 1);
         if (bar->Value() != position.y) {
             bar->on_changed.Remove(bar_listener);
