@@ -428,6 +428,7 @@ Ref<Dropdown> AddDropdown(Ref<RectTransform> parent, std::string name, std::stri
     list->SetOffsets({0, -LINE - 4}, {0, -4});
     Shape<RoundedPanel>(Fill(AddRect(list, "Frame"), -FRAME, -FRAME, -FRAME, -FRAME), EDGE, ROUND,
                         true);
+    Shape<RoundedPanel>(Fill(AddRect(list, "Paper"), 0, 0, 0, 0), FIELD, ROUND - 4, false);
     auto line = AtTop(AddRect(list, "Line"), 0, LINE);
     auto toggle = line->object->Add<Toggle>();
     toggle->target = Shape<RoundedPanel>(line, FIELD, ROUND - 4, true);
