@@ -61,7 +61,7 @@ LINE("Settings/Sunlight goes", {0.95f, 0.55f, 0.1f, 1})
 LINE("Settings/Sunlight comes", {1, 0.85f, 0.05f, 1})
 LINE("Settings/Sky rests", {0.45f, 0.45f, 0.55f, 1})
 LINE("Settings/Sky turns", {0.1f, 0.5f, 0.95f, 1})
-LINE("Settings/Ground", {0.3f, 0.33f, 0.4f, 1})
+LINE("Settings/Ground", {1, 0.7f, 0.25f, 1}) // seen on any picture of a sky
 LINE("Settings/Laser tags", {0.1f, 0.65f, 0.2f, 1})
 LINE("Settings/Laser misses", {0.45f, 0.45f, 0.55f, 1})
 

@@ -8,6 +8,17 @@ using namespace engine;
 using namespace parts;
 
 namespace {
+
+// One of several, of which one is on: a round box with a point.
+Ref<Toggle> AddChoice(Ref<RectTransform> place, const char* name, const char* label)
+{
+    auto toggle = AddToggle(place, name, label);
+    for (auto& panel : toggle->object->Below<RoundedPanel>(true))
+        panel->radius = panel->transform.As<RectTransform>()->Area().height / 2;
+    toggle->mark.As<Text>()->text = "●";
+    return toggle;
+}
+
 Ref<Toggle> AddWarningToggle(Ref<RectTransform> place, const char* name, const char* label,
                              const char* hint)
 {
@@ -18,6 +29,7 @@ Ref<Toggle> AddWarningToggle(Ref<RectTransform> place, const char* name, const c
     sign->raycast_target = false;
     return toggle;
 }
+
 } // namespace
 
 static const bool EDGES =
@@ -31,9 +43,9 @@ static const bool EDGES =
 
         rows.Heading("Draw edges");
         auto [off, thin, on_face, width] = Columns<4>(rows.Next());
-        page->edgeStyleOffToggle = AddToggle(off, "Off", "Off");
-        page->edgeStyleStandaloneToggle = AddToggle(thin, "Thin", "Thin");
-        page->edgeStyleOnFaceToggle = AddToggle(on_face, "On Face", "On face");
+        page->edgeStyleOffToggle = AddChoice(off, "Off", "Off");
+        page->edgeStyleStandaloneToggle = AddChoice(thin, "Thin", "Thin");
+        page->edgeStyleOnFaceToggle = AddChoice(on_face, "On Face", "On face");
         page->edgeWidthSlider = AddSlider(width, "Width", "(width: 1.60)", 1, 50, 26);
 
         auto [profiles, colors] = Columns<2>(rows.Next());

@@ -4,6 +4,7 @@
 #include "core/Offered.h"
 #include "engine/platform/Numbers.h"
 #include "link/NetworkConn.h"
+#include "settings/Remembered.h"
 #include "settings/SliderLabel.h"
 #include "tools/framework/CustomizeController.h"
 #include "tools/framework/ToolsChoiceDialog.h"
@@ -31,19 +32,6 @@ auto SwitchMovement(int flag)
     return [flag](bool on) {
         const int others = MovementFlags() & ~flag;
         SettingsOptions::SetContinuousMovementOptionFlags(on ? others | flag : others);
-    };
-}
-
-void Remember(Option<int>& option, const char* key, int value)
-{
-    option.Set(value);
-    MessageBox::WriteRegistryLazy(key, NumberText(value));
-}
-auto Remember(Option<bool>& option, const char* key)
-{
-    return [&option, key](bool on) {
-        option.Set(on);
-        MessageBox::WriteRegistryLazy(key, on ? "1" : "0");
     };
 }
 
@@ -80,7 +68,7 @@ int GroupsOpenedOnlyHere()
 
 } // namespace
 
-// --- Moving
+// ── Moving ──
 
 void SettingsOptions::SetContinuousMovementOptionFlags(int value)
 {
@@ -105,19 +93,20 @@ void SettingsOptions::PrepareMoving()
     });
     toolboxScaleOrRotateToggle->Connect(
         GetRestrictScaleOrRotateOption(),
-        Remember(options.restrict_scale_or_rotate, "unity_restrict_scale_or_rotate"));
-    rememberLocationToggle->Connect(GetRememberLocationOption(),
-                                    Remember(options.remember_location, "unity_remember_location"));
+        Remembered(options.restrict_scale_or_rotate, "unity_restrict_scale_or_rotate"));
+    rememberLocationToggle->Connect(
+        GetRememberLocationOption(),
+        Remembered(options.remember_location, "unity_remember_location"));
 }
 
-// --- Hands
+// ── Hands ──
 
 void SettingsOptions::PrepareHands()
 {
-    ctrlTooltipsToggle->Connect(GetCtrlTooltipsOption(), [](bool on) {
-        Remember(Options::Current().ctrl_tooltips, "unity_controller_tooltips")(on);
-        CustomizeController::ForceControllerModelNumber();
-    });
+    ctrlTooltipsToggle->Connect(GetCtrlTooltipsOption(),
+                                Remembered(Options::Current().ctrl_tooltips,
+                                           "unity_controller_tooltips",
+                                           CustomizeController::ForceControllerModelNumber));
 
     const bool can_choose = Controller::CanCustomizeControllerModel();
     const auto& numbers = ctrl_model_numbers;
@@ -132,7 +121,7 @@ void SettingsOptions::PrepareHands()
     });
 }
 
-// --- Tools
+// ── Tools ──
 
 void SettingsOptions::PrepareTools()
 {
@@ -149,7 +138,7 @@ void SettingsOptions::PrepareTools()
     ShowValue(snapSlider, millimetres() + ")");
     roundAlongAxesToggle->Connect(
         GetSnapRoundDistanceOption(),
-        Remember(Options::Current().snap_round_distance, "unity_snap_round_distance"));
+        Remembered(Options::Current().snap_round_distance, "unity_snap_round_distance"));
     openGroupsNatively->Connect(SceneLoader::Get<NetworkConn>()->OpenGroupsNatively(),
                                 [this](int entry) { SetOpenGroupsNativelyOption(entry); });
     disableEditsToggle->Connect(SceneLoader::Get<Model>()->EditingDisabled(), [](bool on) {
@@ -179,7 +168,8 @@ void SettingsOptions::SetOpenGroupsNativelyOption(int value)
     if (hub->CouldOpenGroupsNatively() && hub->CouldOpenSketchupGroups()) {
         const int count = local ? 0 : GroupsOpenedOnlyHere();
         if (count == 0) {
-            Remember(Options::Current().open_groups_natively, "unity_open_groups_natively")(local);
+            Remembered(Options::Current().open_groups_natively,
+                       "unity_open_groups_natively")(local);
             return;
         }
         const bool one = count == 1;
@@ -211,7 +201,7 @@ void SettingsOptions::PreparePanel()
     PrepareTools();
 }
 
-// --- The advice
+// ── The advice ──
 
 void MovementAdvice::OnCreated()
 {

@@ -158,11 +158,13 @@ std::string SettingsRendering::TextScaleLabel(float scale)
 
 void SettingsRendering::ShowValues()
 {
+    constexpr float WITHOUT_EFFECT = 0.4f; // opacity
     static constexpr const char* MONTHS[] = {"jan", "feb", "mar", "apr", "may", "jun",
                                              "jul", "aug", "sep", "oct", "nov", "dec"};
-    ShowValue(alphaRestSlider, Current().option_hide_rest_of_model
-                                   ? "- )"
-                                   : NumberText(double(GetOptionPseudoOpaqueAlpha())) + "%)");
+    const bool hides_rest = Current().option_hide_rest_of_model;
+    ShowValue(alphaRestSlider,
+              hides_rest ? "- )" : NumberText(double(GetOptionPseudoOpaqueAlpha())) + "%)");
+    alphaRestSlider->labelText->color.a = hides_rest ? WITHOUT_EFFECT : 1;
     ShowValue(textScaleSlider, TextScaleLabel(GetOptionTextScale()));
     std::string time = "n/a", date = "n/a";
     if (const auto clocks = Current().option_shadow_time) {
@@ -216,12 +218,13 @@ void SettingsRendering::PrepareSun()
         });
         SetUsable(slider, usable);
     }
-    timeHint->override_hint =
-        usable
-            ? ""
-            : "Position of the sun outside the warehouse.\nCannot change based on date/time: this "
-              "model\nwas uploaded from SketchUp with an old\nversion of Quorvane, so it is "
-              "missing\nthe necessary information";
+    for (const auto& hint : {timeHint, dateHint})
+        hint->override_hint =
+            usable
+                ? ""
+                : "Position of the sun outside the warehouse.\nCannot change based on date/time: "
+                  "this model\nwas uploaded from SketchUp with an old\nversion of Quorvane, so "
+                  "it is missing\nthe necessary information";
     timeWarning->SetActive(Current().option_use_time_date && !usable);
 }
 

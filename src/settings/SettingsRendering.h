@@ -23,7 +23,7 @@ public:
     engine::Ref<engine::Button> edgeOptionsButton;
     engine::Ref<SliderWithText> shadowTimeSlider, shadowDateSlider, fogSlider, fogBrightnessSlider,
         alphaRestSlider, textScaleSlider;
-    engine::Ref<HintInPopupDialog> timeHint;             // why the sun has no date
+    engine::Ref<HintInPopupDialog> timeHint, dateHint;   // why the sun has no date
     engine::Ref<engine::SceneObject> timeWarning, snail; // the snail: this slows the picture down
     // Quality, shadows, ambient light, contrast, ambient occlusion, flickering planes.
     std::vector<engine::Ref<SliderWithText>> settingSliders;
@@ -76,7 +76,7 @@ BOOST_DESCRIBE_STRUCT(SettingsRendering, (PageDlg),
                       (followsToggle, showEdgesToggle, hideRestToggle, turnsWithModelToggle,
                        groupsFrameToggle, textLabelsToggle, useTimeDateToggle, edgeOptionsButton,
                        shadowTimeSlider, shadowDateSlider, fogSlider, fogBrightnessSlider,
-                       alphaRestSlider, textScaleSlider, timeHint, timeWarning, snail,
+                       alphaRestSlider, textScaleSlider, timeHint, dateHint, timeWarning, snail,
                        settingSliders, fpsText, buttonPickSun, skyImageButton,
                        skyboxOrientationButton, buttonCustomWarehouse, passthroughDropdown,
                        passthroughHint, warehouseHint, sunTool, skyTool))

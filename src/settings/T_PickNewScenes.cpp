@@ -31,8 +31,9 @@ void T_PickNewScenes::HandleDrag(Controller& follow_ctrl, Ref<Controller>)
     OverlayDrawing::OverlayPointer(camera, glm::inverse(root.Rotation()) * Look(view),
                                    captureScenePointer);
     if (more)
-        CustomHint(follow_ctrl,
-                   {.hint = "add more scenes at your view position", .touchpad_hint = "done"});
+        CustomHint(follow_ctrl, {.hint = "add more scenes at your view position",
+                                 .others = true,
+                                 .touchpad_hint = "done"});
     else
         CustomHint(follow_ctrl, "add scene at your view position");
 }
