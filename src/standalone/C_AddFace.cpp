@@ -2,19 +2,36 @@
 
 #include "standalone/C_Pencil.h"
 #include "standalone/FaceSite.h"
+#include "standalone/PlaneDrawing.h"
 
-void C_AddFace::UpdateGeometry(ContentEdit& cedit) const
+void C_AddFace::UpdateGeometry(ContentEdit& cedit)
 {
     cedit.ClearSelection();
     if (v_list.empty())
         return;
     if (auto face = ContentEdit::TryCreateFaceDefinition(FaceDefinition::Loop(v_list), {})) {
-        InsertNewFace(cedit, face, nullptr);
+        if (LiesInPlane(*face, face->plane))
+            InsertNewFace(cedit, face, nullptr);
+        else
+            InsertFolded(cedit, *face);
         return;
     }
     Vector3d before = v_list.back();
     for (const Vector3d& corner : v_list)
         C_Pencil::AddEdgeOnly(cedit, std::exchange(before, corner), corner);
+}
+
+// As if it had been flat, and its corners had moved to where they are.
+void C_AddFace::InsertFolded(ContentEdit& cedit, FaceDefinition& face)
+{
+    std::vector<Vector3d> flat;
+    VertexMoves moves;
+    for (const Vector3d& corner : face.loop) {
+        flat.push_back(face.plane.ProjectPointInside(corner));
+        moves.Add(flat.back(), corner);
+    }
+    face.loop = FaceDefinition::Loop(flat);
+    MoveVerticesOnFaceAndAdd(cedit, face, moves);
 }
 
 void C_AddFace::InsertNewFace(ContentEdit& cedit, const FaceRef& new_fdef, CSelection* csel1)

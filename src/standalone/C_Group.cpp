@@ -245,13 +245,16 @@ void C_Group::RenameComponent(ContentEdit& cedit, const std::string& name,
         return;
     const CDefRef renamed = DuplicateComponentDefinition(*cdef);
     cedit.RecordExtraTransaction(
-        std::make_shared<ReplaceComponentDefinitionTransaction>(cdef, renamed, new_name), true);
+        std::make_shared<ReplaceComponentDefinitionTransaction>(nullptr, renamed, new_name), true);
     ChangePlacements(cedit, cdef, false, [&](const GroupDefinition& gdef) {
         const GroupRef placed = ContentEdit::Replacement(gdef);
         placed->group_id = gdef.group_id;
         placed->cdef = renamed;
         return placed;
     });
+    // Last, since a group that is open in it closes first.
+    cedit.RecordExtraTransaction(
+        std::make_shared<ReplaceComponentDefinitionTransaction>(cdef, nullptr), false);
 }
 
 // ── Axes ──

@@ -114,6 +114,24 @@ FacesEdgesTransaction::FacesEdgesTransaction(CDefRef cdef, FaceEdgeList added,
 {
 }
 
+GroupDefinition::Frames FacesEdgesTransaction::FramesNow(const GroupDefinition& gdef) const
+{
+    return {cdef->ContentFrame(), gdef.cdef->ContentFrame()};
+}
+
+std::vector<FacesEdgesTransaction::LeftOpen>
+FacesEdgesTransaction::LeavesOpen(const GroupChanges& leaving, IOpEditorCallback& callback) const
+{
+    std::vector<LeftOpen> open;
+    for (auto& [id, gdef] : leaving)
+        if (gdef && FramesNow(*gdef) != GroupDefinition::Frames())
+            open.push_back({gdef, FramesNow(*gdef)});
+    if (!open.empty())
+        for (auto way = callback.Th_CurrentNativeOpenedGroup(); way; way = way->Parent())
+            std::erase_if(open, [&](const LeftOpen& one) { return one.gdef == way->gdef; });
+    return open;
+}
+
 SubTransactionRef FacesEdgesTransaction::Apply(IOpEditorCallback& callback)
 {
     const FaceEdgeList& current = cdef->FacesEdges();
@@ -153,10 +171,22 @@ SubTransactionRef FacesEdgesTransaction::Apply(IOpEditorCallback& callback)
             groups->push_back(gdef);
     }
 
-    callback.Th_SetFacesEdges(cdef, std::move(changed), std::move(groups),
-                              std::move(removed_indices));
-    return std::make_shared<FacesEdgesTransaction>(cdef, std::move(removed), std::move(added_ids),
-                                                   std::move(inverse_gdefs));
+    auto inverse = std::make_shared<FacesEdgesTransaction>(
+        cdef, std::move(removed), std::move(added_ids), std::move(inverse_gdefs));
+    if (inverse->changes_gdefs)
+        inverse->left_open = LeavesOpen(*inverse->changes_gdefs, callback);
+
+    for (auto& [gdef, frames] : left_open)
+        gdef->Reframe(frames, FramesNow(*gdef));
+    try {
+        callback.Th_SetFacesEdges(cdef, std::move(changed), std::move(groups),
+                                  std::move(removed_indices));
+    } catch (...) {
+        for (auto& [gdef, frames] : left_open)
+            gdef->Reframe(FramesNow(*gdef), frames);
+        throw;
+    }
+    return inverse;
 }
 
 // ── The other kinds ──

@@ -86,6 +86,18 @@ public:
     FacesEdgesTransaction(CDefRef cdef, FaceEdgeList added, std::vector<int> removed_ids,
                           std::optional<GroupChanges> changes_gdefs);
     SubTransactionRef Apply(IOpEditorCallback& callback) override;
+
+private:
+    // Placements that left the model while their content, or the one around them, was open. Other
+    // groups may be open when they come back. Those through which it was open close by themselves.
+    struct LeftOpen {
+        GroupRef gdef;
+        GroupDefinition::Frames frames;
+    };
+    std::vector<LeftOpen> left_open;
+    GroupDefinition::Frames FramesNow(const GroupDefinition& gdef) const;
+    std::vector<LeftOpen> LeavesOpen(const GroupChanges& leaving,
+                                     IOpEditorCallback& callback) const;
 };
 
 // Enters the new definition into the model and takes the old one out. Either may be none.

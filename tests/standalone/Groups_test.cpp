@@ -158,6 +158,27 @@ TEST_F(Groups, GoWithTheirComponent)
     EXPECT_THAT(model.Definitions(), SizeIs(1));
 }
 
+// The group that is open closes, or another one opens in its place. Undo finds each where it was.
+TEST_F(Groups, GoWithTheirComponentAlsoWhileOneIsOpen)
+{
+    MakeSquareGroup();
+    auto pick = [&] { return PickGroup(model.Opened()->subgroups().begin()->first); };
+    Run({pick(), Simple("edit_turn_group_into_component")});
+    Run({pick(), Simple("edit_make_component")}); // Component#2 around Component#1
+    Run({pick(), Move({1, 2, 3}, 2)});
+    auto rename = NewRecord<KRenameComponent>();
+    rename->name = "Component#2";
+    rename->new_name = "Door";
+    auto remove = NewRecord<KDeleteComponent>();
+    remove->name = "Door";
+    for (const Record& record : {Record(rename), Record(remove)}) {
+        for (int level = 0; level < 2; level++)
+            model.Open(model.Opened()->subgroups().begin()->first);
+        Run({record});
+        model.Close(2);
+    }
+}
+
 TEST_F(Groups, AreFoundByTheirNameAlone)
 {
     MakeSquareGroup();

@@ -203,8 +203,12 @@ private:
             return polygon;
         };
         const auto first = flat(a), second = flat(b);
-        const double twice =
-            geos.Area(first) + geos.Area(second) - geos.AreaOfUnion({first, second});
+        double twice = 0;
+        try {
+            twice = geos.Area(first) + geos.Area(second) - geos.AreaOfUnion({first, second});
+        } catch (const std::runtime_error&) {
+            return Fault("crosses itself, or face " + std::to_string(b.entity_id) + " does", &a);
+        }
         if (twice > 1e-5 * round)
             Fault("covers " + std::to_string(twice) + " m² of face " + std::to_string(b.entity_id),
                   &a);
