@@ -233,6 +233,36 @@ TEST_F(FreehandTest, APressCatchesWhatFalls)
     EXPECT_FALSE(Edit().empty());
 }
 
+TEST_F(FreehandTest, MovesCancelsAndFallsLeaveNothingBehind)
+{
+    constexpr int ROUNDS = 6;
+    auto live = [] {
+        return std::array{LiveCount<SceneObject>(), LiveCount<Mesh>(), LiveCount<Material>(),
+                          LiveCount<MeshCollider>(), LiveCount<RigidBody>()};
+    };
+    auto answer = [&] {
+        peer.Send({{{"cmd", "cancelwait"}, {"id", 0}}, {}});
+        EXPECT_TRUE(FramesUntil([&] { return HiddenInGroups() == 0; }));
+    };
+    Load(BoxAndGroup({0.3, 0.3, 1.2}, 0.4));
+    selection().SetSelection({41}, {});
+    std::array<int, 5> before{};
+    for (int i = 0; i < ROUNDS; ++i) {
+        Carry({0.5, 1.605, 0.5}, {0.5, 1.905, 0.5});
+        EXPECT_FALSE(Edit().empty());
+        answer();
+        Carry({0.5, 1.605, 0.5}, {0.5, 1.905, 0.5}, [&] { tool->Cancel(); });
+        SettledFrames(2);
+        tool->MoveScrollWheel(Hand(), false);
+        EXPECT_FALSE(Edit(1000).empty());
+        answer();
+        if (i == ROUNDS / 2)
+            before = live();
+    }
+    // The last answer may still be on its way.
+    EXPECT_TRUE(FramesUntil([&] { return std::ranges::equal(live(), before, std::less_equal()); }));
+}
+
 TEST_F(FreehandTest, AChainOfCopiesPicksAsTheDesktopUnderstands)
 {
     for (const auto& [extension, pick] : {std::pair(249999, "edit_pick_last_copied_entities"),
