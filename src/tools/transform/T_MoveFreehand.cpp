@@ -1,13 +1,12 @@
 #include "tools/transform/T_MoveFreehand.h"
 
-#include <cstdio>
-
 #include <glm/gtx/quaternion.hpp>
 
 #include "core/MessageBox.h"
 #include "core/RunState.h"
 #include "engine/frame/Frame.h"
 #include "engine/gpu/Shader.h"
+#include "engine/platform/Numbers.h"
 #include "engine/scene/Template.h"
 #include "link/ExecuteOp.h"
 #include "link/NetworkConn.h"
@@ -70,10 +69,7 @@ bool T_MoveFreehand::RescaleAllowed()
 {
     auto& allowed = *rescale_allowed;
     if (!allowed) {
-        const std::string text = MessageBox::ReadRegistry(RESCALE_PREFERENCE, "");
-        int value = 1;
-        std::sscanf(text.c_str(), "%d", &value);
-        allowed = value > 0;
+        allowed = ParseInt(MessageBox::ReadRegistry(RESCALE_PREFERENCE, "")).value_or(1) > 0;
     }
     return *allowed;
 }
@@ -308,7 +304,8 @@ void T_MoveFreehand::OfferTurn(Controller& ctrl, Controller& other)
     if (glm::length(arm) < SelectionAssets::Current().DistanceFaceMin() * 0.25)
         return;
     c.turn_start = c.rotation;
-    c.turn_from = c.turn_to = arm / c.scale;
+    c.turn_start_scale = c.scale;
+    c.turn_from = c.turn_to = arm;
     c.turn = RotStep::PressedDownNoMove;
 }
 
@@ -352,7 +349,7 @@ void T_MoveFreehand::TurnByOtherHand(Controller& ctrl, Controller& other)
     if (c.turn != RotStep::PressedToFinish)
         c.turn_to = arm;
     if (RescaleAllowed())
-        c.scale = glm::length(c.turn_to) / glm::length(c.turn_from);
+        c.scale = c.turn_start_scale * glm::length(c.turn_to) / glm::length(c.turn_from);
     Quaternion turn = glm::rotation(glm::normalize(c.turn_from), glm::normalize(c.turn_to));
     if (lock_vertical)
         turn = YawOnly(turn);
@@ -372,24 +369,23 @@ void T_MoveFreehand::DrawTurn(const Vector3& centre)
     constexpr float STEPS_PER_DEGREE = 0.18f;
     const Carried& c = *carried;
     const Quaternion turn = c.rotation * glm::inverse(c.turn_start);
+    const Vector3 from = c.turn_from / c.turn_start_scale; // as long as without any scaling
     auto edges = OverlayInstanced(SelectionAssets::Current().instancedEdgesPrefab, rotScaleThinMat);
     const int steps = int(glm::degrees(glm::angle(turn)) * STEPS_PER_DEGREE) + 2;
-    Vector3 end = centre + c.turn_from;
+    Vector3 end = centre + from;
     edges->Add(centre, end);
     for (int i = 1; i <= steps; ++i) {
         const Quaternion part = glm::slerp(Quaternion(1, 0, 0, 0), turn, float(i) / float(steps));
-        const Vector3 next = centre + part * c.turn_from;
+        const Vector3 next = centre + part * from;
         edges->Add(end, next);
         end = next;
     }
     edges->Add(end, centre);
     const Vector3 scaled = centre + (end - centre) * c.scale;
     OverlayPointer(Vector3d(scaled), Facing((centre - end) * c.scale), rotateAnimIcon);
-    if (c.scale != 1) {
-        char text[32];
-        std::snprintf(text, sizeof text, "~ %.2f×", double(c.scale));
-        OverlayTextHint(Vector3d(scaled), Vector3d(centre), text, {.centre = Vector3d(scaled)});
-    }
+    if (c.scale != 1)
+        OverlayTextHint(Vector3d(scaled), Vector3d(centre),
+                        "~ " + NumberText(double(c.scale), 2) + "×", {.centre = Vector3d(scaled)});
 }
 
 // ── Falling ──
@@ -406,6 +402,8 @@ bool T_MoveFreehand::CouldRunFreeFall()
 void T_MoveFreehand::AskForFreefallNow(Controller& ctrl, bool dynamic)
 {
     if (carried) {
+        if (carried->section_plane)
+            return;
         carried->ask_for_freefall =
             dynamic ? EAskForFreefall::FollowCtrlMovement : EAskForFreefall::StraightDown;
         return;
@@ -486,6 +484,7 @@ Ref<ExecuteOp> T_MoveFreehand::ExecuteMove(bool after_fall)
     const Matrix4x4d matrix(c.matrix);
     const NativeTransform nat = ExecuteOp::GetNativeGroupTransform();
     const int64_t version = SceneLoader::Get<NetworkConn>()->ruby_version;
+    copy = copy || c.continues; // the other hand may have chosen the tool anew
     if (!c.continues)
         c.picks = c.moved.PickRecords(nat, copy);
     else if (version >= 1 && version <= LAST_TO_PICK_COPIES)
@@ -495,10 +494,9 @@ Ref<ExecuteOp> T_MoveFreehand::ExecuteMove(bool after_fall)
     move->copy = copy ? 1 : 0;
     move->delta = nat.Matrix16a(matrix);
     edit.push_back(std::move(move));
-    if (copy)
-        edit.push_back(apply_copy_freehand);
-    else
-        edit.push_back(c.keep_selected ? apply_move_freehand->KeepSelected() : apply_move_freehand);
+    const auto& apply = copy ? apply_copy_freehand : apply_move_freehand;
+    const bool ends = !copy || after_fall; // else the next copy is on its way
+    edit.push_back(c.keep_selected && ends ? apply->KeepSelected() : apply);
 
     if (!copy && !after_fall) {
         c.moved.OverlayLeaving(moveMat);

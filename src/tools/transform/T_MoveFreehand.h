@@ -62,6 +62,7 @@ private:
         RotStep turn = RotStep::No;               // by the other hand
         engine::Vector3 turn_from{0}, turn_to{0}; // from the held point to that hand
         engine::Quaternion turn_start{1, 0, 0, 0};
+        float turn_start_scale = 1;
 
         FlushFaces flush;
         EAskForFreefall ask_for_freefall = EAskForFreefall::No;

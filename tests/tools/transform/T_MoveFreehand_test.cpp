@@ -98,6 +98,41 @@ TEST_F(FreehandTest, ATurnStaysWhicheverWayItEnds)
     }
 }
 
+TEST_F(FreehandTest, AClickTurnsUntilTheNextOneAlsoWhatWasScaled)
+{
+    auto click = [&] {
+        Trigger(true, 0);
+        SettledFrames(2);
+        Trigger(false, 0);
+        SettledFrames(2);
+    };
+    Load(BoxAndGroup({2, 0, 0}, 0.5));
+    const Vector3d hand{2.25, 0.505, 0.25};
+    Carry(hand, hand, [&] {
+        left().tracked = true;
+        MoveTo(hand + Vector3d(0.255, -0.25, 0), 0);
+        SettledFrames(5);
+        Trigger(true, 0);
+        SettledFrames(2);
+        MoveTo(hand + Vector3d(0.505, -0.5, 0), 0); // twice as large
+        SettledFrames(2);
+        Trigger(false, 0);
+        SettledFrames(3);
+        click();
+        MoveTo(hand + Vector3d(0, -0.5, 0.505), 0);
+        SettledFrames(3);
+        click();
+        MoveTo(hand + Vector3d(-1, -0.4, 0), 0);
+        SettledFrames(3);
+    });
+    left().tracked = false;
+    const auto delta = Numbers(Move(Edit())["delta"]);
+    ASSERT_EQ(delta.size(), 16u);
+    const Vector3d first_axis(delta[0], delta[1], delta[2]);
+    EXPECT_NEAR(first_axis.magnitude(), 2, 0.05);
+    EXPECT_NEAR(first_axis.normalized().x, 2 / 3.0, 0.05) << "by the shortest way";
+}
+
 TEST_F(FreehandTest, WhatLiesLevelWithAGroupIsMarked)
 {
     auto band = [] { return GlobalProperties().Get<Vector4>("HighVisGravity3"); };
@@ -136,6 +171,7 @@ TEST_F(FreehandTest, TheSectionPlaneIsCarriedAndNothingIsSent)
         Trigger(true);
         SettledFrames(2);
         EXPECT_EQ(tool->GetStatToolName(), "T_MoveFreehandSectionPlane");
+        tool->MoveScrollWheel(Hand(), false); // it can't fall
         Hold({3, 0.5, 0}, 60);
         EXPECT_NEAR(plane.moves->placed.m13, 0.5, 1e-6);
         if (!accepted)
@@ -182,6 +218,26 @@ TEST_F(FreehandTest, ItComesToRestWhereItFalls)
     ASSERT_EQ(edit.empty(), false);
     EXPECT_EQ(edit.back(), (Json{{"cmd", "apply"}, {"op_name", "Move freehand"}, {"selected", 1}}));
     EXPECT_NEAR(Numbers(Move(edit)["delta"]).at(14), -39.37, 0.2);
+    EXPECT_FALSE(InUse());
+}
+
+TEST_F(FreehandTest, ACopyFallsToo)
+{
+    Load(BoxAndGroup({2, 0.3, 0}, 0.4));
+    selection().SetSelection({41}, {});
+    tool->MoveScrollWheel(Hand(), true);
+    Hold({2.2, 0.405, 0.5});
+    Trigger(true);
+    SettledFrames(2);
+    Hold({0.5, 1.905, 0.5}, 60);
+    tool->MoveScrollWheel(Hand(), false);
+    const auto edit = Edit(1000);
+    ASSERT_EQ(edit.empty(), false);
+    EXPECT_EQ(edit.back(), (Json{{"cmd", "apply"}, {"op_name", "Copy freehand"}, {"selected", 1}}));
+    EXPECT_EQ(Move(edit)["copy"], 1);
+    EXPECT_NEAR(Numbers(Move(edit)["delta"]).at(14), 39.37, 0.2);
+    Trigger(false);
+    SettledFrames(2);
     EXPECT_FALSE(InUse());
 }
 
