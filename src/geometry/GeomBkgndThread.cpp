@@ -159,14 +159,14 @@ void GeomBkgndThread::RAddEntities(int cdef_id, RawBytes rawdata,
 // None: it breaks off or contradicts itself.
 std::unique_ptr<DefinitionBuilder> GeomBkgndThread::Th_Read(const DefinitionRecord& record)
 {
-    auto builder = std::make_unique<DefinitionBuilder>(*this, record);
     try {
+        auto builder =
+            std::make_unique<DefinitionBuilder>(*this, record, DefinitionBuilder::Turn::Now);
         builder->Read();
         return builder;
     } catch (const engine::BadRecord& bad) {
         engine::Log::Error("Definition " + std::to_string(record.cdef_id) + " \"" + record.name +
-                           "\" stays as it is: " + bad.what() + " (at byte " +
-                           std::to_string(builder->Position()) + ")");
+                           "\" stays as it is: " + bad.what());
         return nullptr;
     }
 }

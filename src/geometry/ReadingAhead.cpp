@@ -53,8 +53,9 @@ void ReadingAhead::Read()
         hold.unlock();
         std::unique_ptr<DefinitionBuilder> builder;
         try {
-            builder = std::make_unique<DefinitionBuilder>(thread, next->record);
-            builder->ReadAhead();
+            builder = std::make_unique<DefinitionBuilder>(thread, next->record,
+                                                          DefinitionBuilder::Turn::Later);
+            builder->Read();
         } catch (...) { // it will be read again in its turn, and fail there if it must
             builder = nullptr;
         }

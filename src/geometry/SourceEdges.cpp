@@ -24,9 +24,10 @@ void SourceEdges::Index()
         }
     }
     edges.resize(kept, edges.front());
+    in_face = std::vector<std::atomic<bool>>(kept);
 }
 
-SourceEdges::Place* SourceEdges::Find(std::int64_t id)
+const SourceEdges::Place* SourceEdges::Find(std::int64_t id) const
 {
     int place = 0;
     if (!table.empty()) {

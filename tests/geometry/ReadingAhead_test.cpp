@@ -108,3 +108,32 @@ TEST_F(ReadingAheadTest, GivesTheSameAsReadingInTurn)
     EXPECT_THAT(results[1], ElementsAreArray(results[0]));
     EXPECT_THAT(log.Errors(), IsEmpty());
 }
+
+TEST_F(ReadingAheadTest, TheThreadsThatShareALargeDefinitionAgree)
+{
+    constexpr int N = 30'000; // 8 MB, so three parts
+    EntityStream stream;
+    std::vector<int> faces, edges;
+    for (int i = 0; i < N; i++) {
+        const double x = i;
+        const int id = 10 * i + 1, other = 10 * (N - 1 - i) + 1; // mostly in another part
+        stream.Edge(id, {x, 0, 0}, {x, 0, 1}).Edge(id + 1, {x, 0, 1}, {x + 1, 0, 0});
+        stream.Edge(id + 2, {x + 1, 0, 0}, {x, 0, 0});
+        stream.Face(id + 3, {0, 1, 0}, {{double(other), other + 1.0, other + 2.0}});
+        faces.push_back(id + 3);
+        if (i % 1000 == 0) {
+            stream.Edge(id + 4, {x, 0, 0}, {x, 1, 0});
+            edges.push_back(id + 4);
+        }
+    }
+    Update({{0, stream}});
+    const auto& members = Definition(0)->FacesEdges();
+    ASSERT_EQ(members.size(), faces.size() + edges.size());
+    for (int i = 0; i < N; i++) {
+        ASSERT_EQ(members[i]->entity_id, faces[i]);
+        ASSERT_NEAR(members[i]->IfFace()->loop[0].x, N - 1 - i, 1e-6);
+    }
+    for (std::size_t i = 0; i < edges.size(); i++)
+        ASSERT_EQ(members[N + i]->entity_id, edges[i]);
+    EXPECT_THAT(log.Warnings(), IsEmpty());
+}
