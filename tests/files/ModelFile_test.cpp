@@ -180,6 +180,24 @@ TEST_F(ModelFileTest, ATownIsTheSameEachTimeItIsOpened)
         EXPECT_TRUE(stored.at(name) == file) << name; // to the byte
 }
 
+TEST_F(ModelFileTest, AHandMayHoverWhileAFileIsSaved)
+{
+    Open(Write("town.quorvane", peers::MakeTown()));
+    const Path in_peace = folder / "1.quorvane", hovering = folder / "2.quorvane";
+    ASSERT_EQ(Save(in_peace), "");
+    std::atomic<bool> done = false;
+    Root().geometry->bkgnd_thread->RWaitForSync([&, geometry = Root().geometry] {
+        FileSaver(geometry).Th_SaveFile(hovering);
+        done = true;
+    });
+    double x = -25;
+    ASSERT_TRUE(FramesUntil([&] {
+        SnappingTool::FindClosest(Hand(), 0x50, {x += 0.5, 1, 12});
+        return done.load();
+    }));
+    EXPECT_TRUE(engine::ReadFile(hovering) == engine::ReadFile(in_peace));
+}
+
 TEST_F(ModelFileTest, ASquareAndATextAreStoredAsADesktopSendsThem)
 {
     constexpr double K = 39.37007874015748;
@@ -307,6 +325,39 @@ TEST_F(ModelFileTest, AFileThatBreaksOffSaysSoAndHoldsNothingUp)
         EXPECT_FALSE(Hub().IsStandaloneEditing());
     }
     Open(Write("box.quorvane", peers::MakeBox()));
+}
+
+TEST_F(ModelFileTest, NoCutGoesUnnoticed)
+{
+    const Path path = Write("box.quorvane", peers::MakeBox());
+    auto read = [&] {
+        ModelFileReader file(path);
+        while (file.Next()) {
+        }
+    };
+    EXPECT_NO_THROW(read());
+    for (size_t size = std::filesystem::file_size(path); size-- > 0;) {
+        std::filesystem::resize_file(path, size);
+        EXPECT_THROW(read(), engine::BadRecord) << size;
+    }
+}
+
+TEST_F(ModelFileTest, WhatIsNoModelLeavesTheShownOne)
+{
+    Open(Write("box.quorvane", peers::MakeBox()));
+    const auto shown = Root().geometry;
+    peers::Model headless = peers::MakeSquare(), unbounded = headless;
+    headless.frames.erase(headless.frames.begin());
+    unbounded.frames[0].record.erase("transform");
+    for (const peers::Model& model : {headless, unbounded}) {
+        boxes.shown.clear();
+        std::make_shared<StandaloneHandler>()->LoadStandaloneModel(
+            Write("square.quorvane", model).string());
+        ASSERT_TRUE(FramesUntil([&] { return !boxes.shown.empty(); }));
+        EXPECT_THAT(boxes.shown[0], testing::EndsWith("Invalid file format"));
+        EXPECT_EQ(Root().geometry, shown);
+        EXPECT_EQ(Root().local_filename, (folder / "box.quorvane").string());
+    }
 }
 
 TEST_F(ModelFileTest, ALengthBeyondTheEndIsRefused)
