@@ -40,7 +40,6 @@ static void FrameWithAnOpenPage(benchmark::State& state) // over a town of that 
     for (auto _ : state) {
         Program program;
         program.Load(peers::MakeTown(int(state.range(0))));
-        program.Frames(6 * 72); // until the shadows are done
         auto head = SceneLoader::FindObjectByName("Head")->Get<Camera>();
         head->SetEnabled(false); // the picture isn't the page's
         for (SettingsPage page :
