@@ -55,8 +55,35 @@ struct Triangulated {
     std::vector<Vector3> points;
     std::vector<int> triangles;
 };
+// A face with three or four corners, all of which point outwards, needs no search for its
+// triangles. Most faces are such, and a selection may have a hundred thousand. Otherwise empty.
+std::span<const int> SimpleTriangles(const FaceDefinition& face)
+{
+    static constexpr int EITHER_WAY[2][6] = {{0, 1, 2, 0, 2, 3}, {0, 2, 1, 0, 3, 2}};
+    const size_t count = face.loop.Length();
+    if (!face.holes.empty() || count < 3 || count > 4)
+        return {};
+    size_t left_turns = 0, right_turns = 0;
+    for (size_t i = 0; i < count; ++i) {
+        const Vector3d& corner = face.loop[(i + 1) % count];
+        const Vector3d in = corner - face.loop[i], out = face.loop[(i + 2) % count] - corner;
+        const double turn = Vector3d::Dot(Vector3d::Cross(in, out), face.plane.normal);
+        left_turns += turn > 0;
+        right_turns += turn < 0;
+    }
+    if (left_turns != count && right_turns != count)
+        return {};
+    return {EITHER_WAY[left_turns == count], 3 * (count - 2)};
+}
+
 Triangulated Triangulate(const FaceDefinition& face)
 {
+    if (const auto simple = SimpleTriangles(face); !simple.empty()) {
+        Triangulated result{{}, {simple.begin(), simple.end()}};
+        for (const Vector3d& corner : face.loop.Vertices())
+            result.points.emplace_back(corner);
+        return result;
+    }
     Triangulator4 triangulator(face.ReduceOnPlane(face.loop));
     for (const auto& hole : face.holes)
         triangulator.AddHole(face.ReduceOnPlane(hole));

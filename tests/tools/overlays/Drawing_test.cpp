@@ -66,6 +66,37 @@ TEST_F(Drawing, FacesShowTheSidesAskedFor)
     }
 }
 
+TEST_F(Drawing, FacesFillTheirOutlineWhicheverWayItRuns)
+{
+    using Corners = std::vector<Vector3d>;
+    const struct {
+        const char* what;
+        Corners corners;
+        double in_the_middle; // of the column through it, against that of the square
+    } cases[] = {
+        {"a square", {{-1, 0, -1}, {-1, 0, 1}, {1, 0, 1}, {1, 0, -1}}, 1},
+        {"a triangle", {{-1, 0, -1}, {0, 0, 1}, {1, 0, -1}}, 1},
+        {"an arrowhead", {{-1, 0, -1}, {0, 0, 1}, {1, 0, -1}, {0, 0, 0}}, 0.5},
+        {"a gate", {{-1, 0, -1}, {-1, 0, 1}, {1, 0, 1}, {1, 0, -1}, {0, 0, 0.5}}, 0.25},
+    };
+    LookFrom({0, 3, 0}, {90, 0, 0});
+    double square = 0;
+    for (const auto& one : cases)
+        for (const bool other_way : {false, true}) {
+            Corners corners = one.corners;
+            if (other_way)
+                std::reverse(corners.begin(), corners.end());
+            const FaceDefinition face(1, FaceDefinition::Loop(corners), {}, {Vector3d(0, 1, 0), 0},
+                                      nullptr, nullptr);
+            Draw([&] { OverlayDrawing::OverlayFace(face, Green(), {.sides = true}); });
+            const double green = GreenInMiddle();
+            if (square == 0)
+                square = green;
+            EXPECT_GT(square, 100);
+            EXPECT_NEAR(green / square, one.in_the_middle, 0.02) << one.what << other_way;
+        }
+}
+
 TEST_F(Drawing, AThicknessIsOneOfTheWorld)
 {
     LookFrom({0, 0, -0.5f}, {});
