@@ -131,9 +131,10 @@ StemPacker::Corners StemPacker::TwoSides(int a, int b, int c, bool reversed) con
 StemPacker::Corners StemPacker::OneSide(int a, int b, int c, bool reversed,
                                         const BaseVertexColorComputer& computer) const
 {
-    // When c lies almost on the extension of a-b, the tags alone would draw the edge on, beyond its
-    // end. The alphas then rise by 60 for each length of the side, so that the shader can stop
-    // there.
+    // When c lies beyond the end of a-b, the tags alone would draw the edge on from there, the
+    // farther the less c lies beside it: as a spike. The alphas then rise by 60 for each length of
+    // the side, so that the shader can stop there.
+    constexpr float STEEPEST = 0.5f; // the squared cosine: a shorter spike than the edge is wide
     float alpha_a = 0, alpha_b = 0, alpha_c = 0;
     Vector3 pa = computer.GetVertexPos(a), pb = computer.GetVertexPos(b);
     Vector3 pc = computer.GetVertexPos(c), d = pb - pa;
@@ -146,7 +147,7 @@ StemPacker::Corners StemPacker::OneSide(int a, int b, int c, bool reversed,
             t = 1 - t;
         }
         Vector3 beyond = pc - pb;
-        if (t > 1.01f && (t - 1) * (t - 1) * length2 > 0.953f * glm::dot(beyond, beyond)) {
+        if (t > 1.01f && (t - 1) * (t - 1) * length2 > STEEPEST * glm::dot(beyond, beyond)) {
             alpha_b = 60;
             alpha_c = 60 * t;
             if (alpha_c > 255) {
