@@ -14,6 +14,7 @@ ENGINE_MATERIAL("Studio/Wall", "Lit", [](Material& m) {
 ENGINE_MATERIAL("Studio/Ceiling", "Lit", [](Material& m) {
     m.Set("_Color", Color{0.93f, 0.93f, 0.92f, 1});
 })
+ENGINE_MATERIAL("Studio/Letters", "CanvasText", [](Material& m) { m.Set("_Fogged", 1.0f); })
 ENGINE_MATERIAL("Studio/Frame", "Lit", [](Material& m) {
     m.Set("_Color", Color{0.23f, 0.25f, 0.28f, 1});
 })
@@ -85,6 +86,7 @@ void AddVersion(Ref<Transform> studio)
     text->color = {0.35f, 0.36f, 0.38f, 1};
     text->style.align = Align::MiddleCenter;
     text->raycast_target = false;
+    text->material = Resource<Material>("Studio/Letters");
     line->Add<QuorvaneVersion>();
 }
 

@@ -1,5 +1,9 @@
 // Letters from their distance fields: crisp at every size, with an edge one pixel wide.
 queue 3000
+default _Fogged 0
+
+--common
+#include "Lighting.glsl"
 
 pass CANVAS
 cull off
@@ -9,16 +13,21 @@ depth test
 layout(location = 0) in vec4 position;
 layout(location = 2) in vec4 color;
 layout(location = 3) in vec4 uv;
+out vec3 world;
 out vec4 tint;
 out vec2 at;
 void main()
 {
+    vec4 place = e_object_to_world * position;
+    world = place.xyz;
     tint = color;
     at = uv.xy;
-    gl_Position = e_view_projection * (e_object_to_world * position);
+    gl_Position = e_view_projection * place;
 }
 --fragment
 uniform sampler2D _MainTex;
+uniform float _Fogged; // 1: fog covers them, as what they stand on
+in vec3 world;
 in vec4 tint;
 in vec2 at;
 out vec4 result;
@@ -34,5 +43,6 @@ void main()
     // Light is mixed, not paint: without this, thin dark letters on a light ground fade to grey.
     float dark = 1.0 - dot(tint.rgb, vec3(0.2126, 0.7152, 0.0722));
     cover = mix(cover, 1.0 - pow(1.0 - cover, 2.2), dark);
-    result = vec4(tint.rgb, tint.a * cover);
+    vec3 seen = _Fogged > 0.0 ? e_with_fog(tint.rgb, world) : tint.rgb;
+    result = vec4(seen, tint.a * cover);
 }
