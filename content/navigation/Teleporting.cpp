@@ -33,7 +33,7 @@ static void Glow(Material& m, Color color)
     m.Set("_Color", color);
 }
 ENGINE_MATERIAL("Navigation/Blue", "UnlitTransparent", [](Material& m) {
-    Glow(m, {0.05f, 0.62f, 0.95f, 1});
+    Glow(m, {0.02f, 0.45f, 0.95f, 1});
 })
 ENGINE_MATERIAL("Navigation/Red", "UnlitTransparent", [](Material& m) {
     Glow(m, {0.88f, 0.1f, 0.2f, 1});
@@ -64,10 +64,11 @@ void AddFoot(Sign& sign, float side)
 
 } // namespace
 
-// It is shown at half its size.
+// It is shown at half its size, and as small as a person would be in a model on the table: so its
+// disc is strong and its rim broad.
 ENGINE_TEMPLATE("Navigation/Stand Here", [](SceneObject& root) {
     Sign sign;
-    sign.Disc({0, 0}, {0.62f, 0.62f}, 0.12f, 0.4f).Ring(0.62f, 0.7f).Curtain(0.7f, 1.1f, 0.45f);
+    sign.Disc({0, 0}, {0.56f, 0.56f}, 0.35f, 0.6f).Ring(0.56f, 0.7f).Curtain(0.7f, 1.1f, 0.45f);
     AddFoot(sign, -1);
     AddFoot(sign, 1);
     AddSign(root, OV_STAND_HERE, sign, "Navigation/Blue");
