@@ -50,6 +50,12 @@ struct RegisterAnswer {
 BOOST_DESCRIBE_STRUCT(RegisterResult, (), (short_id))
 BOOST_DESCRIBE_STRUCT(RegisterAnswer, (), (result))
 
+std::string FailureOf(const HttpReply& reply) // for people; empty: there was none
+{
+    const bool has_server = !Settings::Get("cloud_base_url").empty();
+    return reply.error.empty() || has_server ? reply.error : "No cloud server is set up.";
+}
+
 std::string ShortIdIn(const HttpReply& reply) // empty: there is none
 {
     try {
@@ -304,7 +310,7 @@ Task CloudModelDlg::DoDisconnect(Ref<CloudModelDlg> dialog)
     const HttpRequest unlink = AccountRequest("unassociate");
     co_await Transfer(unlink, reply, ANSWER_WITHIN);
     dialog->short_code_expiry = Timed::Time::NegativeInfinity;
-    dialog->ShowStatus(reply.error);
+    dialog->ShowStatus(FailureOf(reply));
 }
 
 void CloudModelDlg::OnFrame()
@@ -337,7 +343,7 @@ Task CloudModelDlg::DoFetchShortCode(Ref<CloudModelDlg> dialog, int request)
     dialog->short_code_expiry = Timed::time() + SHOWN_FOR;
     dialog->short_code = reply.error.empty() ? ShortIdIn(reply) : "";
     dialog->RefreshDialog();
-    dialog->ShowStatus(!reply.error.empty()         ? reply.error
+    dialog->ShowStatus(!reply.error.empty()         ? FailureOf(reply)
                        : dialog->short_code.empty() ? "Failed to get code"
                                                     : "");
 }
