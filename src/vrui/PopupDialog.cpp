@@ -149,8 +149,7 @@ void PopupDialog::MovePanelToInitialPosition(const DialogPlace& place)
     const float up =
         (0.5f - anchorFractionY) * panel->Area().height + anchorExtraY / panel->LocalScale().y;
     transform->SetPosition(transform->Position() + panel->VectorToWorld({0, up, 0}));
-    if (!place.in_front_of)
-        BringIntoSight(*panel, *transform);
+    BringIntoSight(*panel, *transform);
 }
 
 bool PopupDialog::CloseExistingTemporaryDialog()
