@@ -46,7 +46,7 @@ void AddSurroundings(SettingsRendering& page, Ref<RectTransform> beside, Rows& r
 
 static const bool RENDERING =
     AddSettingsPage(SettingsPage::Rendering, "Rendering", [](Ref<RectTransform> place) {
-        constexpr float QUALITY = 250, SNAIL = 36;
+        constexpr float QUALITY = 250, SNAIL = 42, BESIDE = 14, ABOVE = 8;
         auto page = place->object->Add<SettingsRendering>();
         page->beginsGroup = true;
         auto [left, right] = Columns<2>(Fill(AddRect(place, "Look"), 0, QUALITY));
@@ -88,7 +88,7 @@ static const bool RENDERING =
 
         auto below = AtBottom(AddRect(place, "Quality"), 0, QUALITY - GAP);
         Rows quality(below);
-        constexpr float UNIT_WIDTH = 270;
+        constexpr float UNIT_WIDTH = 256;
         auto speed = AtTop(AddRect(below, "Speed"), 0, 40);
         AddText(speed, "Unit", "images a second", SMALL_SIZE, Align::LowerRight, QUIET_TEXT);
         page->fpsText = AddText(Fill(AddRect(speed, "Count"), 0, 0, UNIT_WIDTH), "FPS", "",
@@ -109,10 +109,11 @@ static const bool RENDERING =
         AddHint(page->settingSliders[5]->object, "Not available for now on\nstandalone VR devices");
         auto snail = AddRect(page->settingSliders[4]->transform.As<RectTransform>(), "Snail");
         snail->SetAnchors({1, 1}, {1, 1});
-        snail->SetOffsets({-SNAIL, -SNAIL}, {0, 0});
+        // Clear of the slider's label and knob.
+        snail->SetOffsets({BESIDE - SNAIL, ABOVE - SNAIL}, {BESIDE, ABOVE});
         auto drawing = snail->object->Add<Picture>();
-        drawing->texture = signs::Drawing("f 1 3 22 3 19 6 1 6;l 4 5 4 10;d 4 10 2.2;l 4 11 1.5 16;"
-                                          "l 4 11 6 16;o 14 11.5 5.8;o 14 11.5 2.4");
+        drawing->texture = signs::Drawing("f 0 1 24 1 20 5 0 5;f 0 4 0 13 4 13 5 4;l 1 13 0.8 19;"
+                                          "l 3.5 13 5.5 18.5;d 16 12 7.2;O 16 12 3.6");
         drawing->material = Resource<Material>("Dialogs/Drawing");
         drawing->color = {0.8f, 0.35f, 0, 1};
         drawing->raycast_target = false;

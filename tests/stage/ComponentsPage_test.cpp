@@ -59,6 +59,12 @@ TEST_F(ComponentsPage, AChosenComponentStandsWhereTheHandPutsIt)
         EXPECT_NEAR(add["center"][axis].get<double>(), expected[axis], 0.01);
     EXPECT_EQ(edit.back(),
               (Json{{"cmd", "apply"}, {"op_name", "Place component"}, {"selected", 1}}));
+
+    Press("Alpha");
+    Tip({3, 1, -2});
+    EXPECT_TRUE(Hint().starts_with("place component"));
+    Load(peers::MakeHouse()); // the tool ends with the model
+    EXPECT_FALSE(Hint().starts_with("place component"));
 }
 
 TEST_F(ComponentsPage, SelectsAllPlacesOfAComponentAndReplacesThem)
