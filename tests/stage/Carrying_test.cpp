@@ -73,19 +73,31 @@ TEST_F(Carrying, AFaceAndItsCopies)
     EXPECT_TRUE(IsBlinking());
     Answer(peers::MakeBox());
 
-    Tip({0.5, 1.005, 0.5});
-    Frames(20);
-    Press({0.503, 1.313, 0.498}, [&] {
-        Hand({{"stick", {0, 0.9}}}, RIGHT);
-        Frames(40, 1 / 64.0); // steps after 0.45 s, then after 0.15 s
-        Hand({{"stick", {0, 0}}}, RIGHT);
-        Frames(5);
-        Keep("copy a face", {1, 1.6, -0.8});
-    });
-    edit = Edit();
+    auto copy_by_stick = [&](double up) {
+        Tip({0.5, 1.005, 0.5});
+        Frames(20);
+        Press({0.503, 1.313, 0.498}, [&] {
+            Hand({{"stick", {0, up}}}, RIGHT);
+            Frames(40, 1 / 64.0); // steps after 0.45 s, then after 0.15 s
+            Hand({{"stick", {0, 0}}}, RIGHT);
+            Frames(5);
+            Keep(up > 0 ? "copy a face" : "copy a face in steps", {1, 1.6, -0.8});
+        });
+        return Edit();
+    };
+    edit = copy_by_stick(0.9);
     ASSERT_EQ(edit.size(), 3u);
     EXPECT_EQ(edit[1]["copy"], 3);
     EXPECT_EQ(edit[2]["op_name"], "Array");
+    Answer(peers::MakeBox());
+
+    Take("T_Pencil");
+    Take("T_Move"); // moves again
+    edit = copy_by_stick(-0.9);
+    ASSERT_EQ(edit.size(), 3u);
+    EXPECT_EQ(edit[1]["copy"], 3);
+    ExpectDelta(edit, {0, 0, 0.31 * METRE / 3}, 1e-9);
+    EXPECT_EQ(edit[2]["op_name"], "Copy Steps");
 }
 
 TEST_F(Carrying, AGroupsCornersStickToTheBox)
@@ -126,7 +138,12 @@ TEST_F(CarryingWithoutScale, AGroupIsSetDownFlush)
     Take("T_MoveFreehand");
     Tip({0.5, 1.905, 0.5});
     Frames(20);
-    Press({0.5, 1.412, 0.5}, [&] { Keep("set a group down"); });
+    Trigger(true);
+    // Tilted by 3°, and 7 mm above the box.
+    Hand({{"position", {0.499686, 1.416992, 0.438}}, {"rotation", {0, 0, 3}}});
+    Frames(60);
+    Keep("set a group down");
+    Trigger(false);
     ExpectDelta(Edit(), {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, -19.685, 1}, 0.001);
 }
 
@@ -157,6 +174,17 @@ TEST_F(Carrying, AGroupFallsOntoTheBoxOrPastIt)
     for (const auto& frame : peer.Received())
         EXPECT_NE(frame.record.at("cmd"), "edit_move");
     Keep("after a fall past the model", {5, 1.9, -1.9});
+
+    select_and_drop();
+    Frames(20);
+    Trigger(true); // catches it
+    Trigger(false);
+    Frames(400);
+    Keep("a group caught in its fall", {5, 1.9, -1.9});
+    for (const auto& frame : peer.Received())
+        EXPECT_NE(frame.record.at("cmd"), "edit_move");
+    Click();
+    EXPECT_FALSE(Edit().empty());
 }
 
 TEST_F(Carrying, TheAxesGoToACorner)
