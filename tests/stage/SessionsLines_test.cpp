@@ -105,6 +105,23 @@ TEST_F(SessionsLines, LeaveNothingBehind)
     EXPECT_TRUE(anna.FramesUntil([&] { return threads() == threads_once; }));
 }
 
+TEST_F(SessionsLines, GoOnAfterWhatMakesNoSense)
+{
+    ASSERT_TRUE(anna.Came(Socket()));
+    for (const char* nonsense :
+         {R"({"cmd":"sound_server","names":["127.0.0.1"]})",
+          R"({"cmd":"connected","id":9,"v":"Zoe"})", // begins to talk there
+          R"({"cmd":"sound_server","names":["127.0.0.1","x","y","z"]})",
+          R"({"cmd":"connected","id":9,"v":"Zoe"})",
+          R"({"cmd":"shared_data","v":"section_plane","param":[1]})",
+          R"({"cmd":"note","names":[]})", R"({"cmd":"disconnected","id":9,"count":-2000000000})",
+          R"({"cmd":"nothing known"})", "no object", R"({"cmd": )"}) // ends the socket
+        anna.Tell(nonsense);
+    EXPECT_TRUE(anna.Comes(Socket()));
+    anna.Tell({{"cmd", "note"}, {"names", {"Hello", "Still here"}}});
+    EXPECT_TRUE(anna.FramesUntil([&] { return bool(anna.FindText("Still here")); }));
+}
+
 TEST_F(SessionsLines, CarryTheOrdersOfOthers)
 {
     anna.Tell({{"cmd", "force_mute"}, {"flags", 1}});
