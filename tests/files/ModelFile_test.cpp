@@ -409,6 +409,17 @@ TEST_F(ModelFileTest, AnotherModelThatBeginsWhileAFileIsReadStays)
     }
 }
 
+TEST_F(ModelFileTest, ANewerFileStopsTheOneThatIsStillRead)
+{
+    const Path town = Write("town.quorvane", peers::MakeTown());
+    const auto older = std::make_shared<StandaloneHandler>();
+    older->LoadStandaloneModel(town.string());
+    Open(Write("box.quorvane", peers::MakeBox()));
+    EXPECT_EQ(Root().geometry->Th_EnumAllComponentDefinitions().size(), 1u);
+    EXPECT_NE(Hub().StandaloneHandler(), older);
+    EXPECT_THAT(boxes.shown, testing::IsEmpty());
+}
+
 TEST_F(ModelFileTest, ACopyOfADesktopsModelHasTheShownStrokes)
 {
     struct Shown : IShownStrokes {
