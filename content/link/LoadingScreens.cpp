@@ -18,13 +18,21 @@ Ref<RectTransform> AddRect(std::string name, Ref<Transform> parent, Rect place) 
     return rect;
 }
 
+// White letters are read before windows and light walls, too.
+void AddBack(Ref<Transform> canvas, Rect place)
+{
+    auto back = AddRect("Back", canvas, place)->object->Add<Picture>();
+    back->color = {0.11f, 0.13f, 0.16f, 0.94f};
+    back->raycast_target = false;
+}
+
 void AddBar(std::string name, Ref<Transform> canvas, float y, Color color, const char* icon)
 {
     // Scrollbars stand: this one lies on its side.
     auto bar = AddRect(std::move(name), canvas, {-6, y - 160, 12, 320});
     bar->SetLocalRotation(Euler({0, 0, -90}));
     auto track = bar->object->Add<Picture>();
-    track->color = {0.2f, 0.22f, 0.25f, 0.9f};
+    track->color = {0.3f, 0.33f, 0.38f, 1};
     auto area = RectTransform::Create("Sliding Area", bar)->transform.As<RectTransform>();
     area->SetAnchors({0, 0}, {1, 1});
     area->SetOffsets({0, 0}, {0, 0});
@@ -56,6 +64,7 @@ ENGINE_TEMPLATE("SplashScreen", [](SceneObject& root) {
     auto front = AddCanvas("Front", root.transform, CanvasMode::World);
     front->transform->SetLocalPosition({0, 1.35f, 1.6f});
     front->transform->SetLocalScale(Vector3(0.0025f));
+    AddBack(front->transform, {-184, -54, 368, 128});
     auto text = AddRect("InfoText", front->transform, {-200, 30, 400, 36})->object->Add<Text>();
     text->style.size = 24;
     text->style.align = Align::MiddleCenter;
@@ -79,6 +88,7 @@ ENGINE_TEMPLATE("Link/CollabScreenNote", [](SceneObject& root) {
     auto canvas = AddCanvas("Canvas", root.transform, CanvasMode::World);
     canvas->transform->SetLocalPosition({0, 1.7f, 1.6f});
     canvas->transform->SetLocalScale(Vector3(0.0025f));
+    AddBack(canvas->transform, {-184, -24, 368, 48});
     auto text = AddRect("Text", canvas->transform, {-200, -18, 400, 36})->object->Add<Text>();
     text->style.size = 20;
     text->style.align = Align::MiddleCenter;
