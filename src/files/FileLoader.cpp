@@ -54,7 +54,7 @@ Task HandOver(Path path)
             co_await engine::NextFrame();
             start = Timed::realtimeSinceStartup();
         }
-        if (ShownModel() != expected.lock())
+        if (ShownModel() != expected.lock()) // another local one, too, which the link lets pass
             throw engine::BadRecord("another model was opened while this file was being read");
         Hub().ProcessLoadingCommandFromStandalone(*record);
         if (record->cmd == "clearmodel")

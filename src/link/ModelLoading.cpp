@@ -228,6 +228,9 @@ void NetworkConn::CmdClearModel(const std::shared_ptr<LocalThreadConnection>& fr
 
 void NetworkConn::ProcessLoadingCommandFromStandalone(const QCommand& command)
 {
+    if (command.cmd != "clearmodel" &&
+        (!model->geometry || standalone_geometry.lock() != model->geometry))
+        throw BadRecord("another model was opened while this file was being read");
     ProcessIncomingLocalCommand(nullptr, command, true);
 }
 
