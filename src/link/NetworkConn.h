@@ -114,8 +114,7 @@ public:
     // --- records ---
     void ProcessIncomingLocalCommand(const std::shared_ptr<LocalThreadConnection>& local_conn,
                                      const QCommand& command, bool is_standalone);
-    // One record of a local model file. BadRecord once a desktop's model has taken the file's
-    // place; of other local models the caller takes care.
+    // One record of a local model file. BadRecord once another model has taken the file's place.
     void ProcessLoadingCommandFromStandalone(const QCommand& command);
     // The file can't be read on: what it has brought is shown, and nothing waits for the rest. Does
     // nothing once another model has taken its place.
