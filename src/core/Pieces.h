@@ -33,6 +33,22 @@ public:
         return std::make_shared<T>(std::forward<Arguments>(arguments)...);
     }
 
+    // Large things of one owner, up to a megabyte. Always in pieces.
+    struct Deleter {
+        template <class T>
+        void operator()(T* thing) const
+        {
+            thing->~T();
+            Free(thing);
+        }
+    };
+    template <class T>
+    static std::unique_ptr<T, Deleter> MakeLarge()
+    {
+        static_assert(alignof(T) <= 16 && sizeof(T) <= 1 << 20);
+        return std::unique_ptr<T, Deleter>(new (Allocate(sizeof(T))) T());
+    }
+
     // For other things of up to 16 bytes' alignment. Ask first.
     static constexpr std::size_t LARGEST = 64 << 10;
     static bool Take(std::size_t bytes) { return in_use && bytes <= LARGEST; }

@@ -8,6 +8,8 @@
 #include <tuple>
 #include <vector>
 
+#include "core/Pieces.h"
+
 constexpr int PAGE_SHIFT = 13;
 constexpr int PAGE_SIZE = 1 << PAGE_SHIFT;
 constexpr int PAGE_MASK = PAGE_SIZE - 1;
@@ -53,7 +55,7 @@ public:
     {
         new_page = count == PageCount() * PAGE_SIZE;
         if (new_page)
-            pages.push_back(std::make_unique<Page>());
+            pages.push_back(Pieces::MakeLarge<Page>());
         return count++;
     }
     int Append()
@@ -85,7 +87,7 @@ public:
 
 private:
     int count = 0;
-    std::vector<std::unique_ptr<Page>> pages;
+    std::vector<std::unique_ptr<Page, Pieces::Deleter>> pages;
 
     template <std::size_t... C>
     void MoveRun(int from, int to, int length, std::index_sequence<C...>)
