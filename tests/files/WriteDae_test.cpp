@@ -84,6 +84,40 @@ TEST_F(WriteDaeTest, AComponentIsWrittenOnceWhereverItStands)
     EXPECT_EQ(Count(document, "<instance_node"), 3);
 }
 
+TEST_F(WriteDaeTest, StrokesPicturesAndPaintedGroupsComeAlong)
+{
+    peers::ModelWriter writer;
+    auto& top = writer.AddDefinition("").content;
+    const int red = writer.AddMaterial("Red", 0xff0000, 0.5);
+    const int photo = writer.AddMaterial(
+        "Photo", 0xffffff, 1, {.width = 2.54, .height = 1.27, .bytes = {0x89, 'P', 'N', 'G'}});
+    auto& inner = writer.AddDefinition("inner");
+    inner.content.AddPolygon({peers::Loop{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}}); // isn't painted
+    top.AddGroup(inner.id, peers::Placement::At({1, 0, 0}), {.material = red});
+    top.AddImage(photo, peers::Placement::At({2, 0, 0}));
+    peers::Model model = writer.Finish();
+    const peers::Json strokes{{{"color", 0xFF}, {"n", 3}}, // one point: nothing to draw
+                              {{"color", 0xFF}, {"n", 6}},
+                              {{"color", 0xFF00}, {"n", 6}},
+                              {{"color", 0xFF}, {"n", 9}}};
+    model.frames.insert(
+        model.frames.begin() + 1,
+        peers::Frame{{{"cmd", "notes"}, {"notes", strokes}}, peers::Bytes(8 * 3 * sizeof(float))});
+
+    const std::string document = Export(model);
+    for (const char* part :
+         {"<lines count=\"3\" material=\"MaterialNote0000FF\">", "<p>1 2 5 6 6 7</p>",
+          "<lines count=\"1\" material=\"MaterialNote00FF00\">", "<p>3 4</p>",
+          // The picture's corners
+          ">0.000000 0.000000 0.000000 0.000000 1.270000 0.000000 2.540000 1.270000 0.000000 ",
+          "symbol=\"MaterialDefault\" target=\"#Mat0\"", "<init_from>out/texture1.png</init_from>",
+          "<color>0.500000 0.500000 0.500000 0.500000</color>"})
+        EXPECT_THAT(document, testing::HasSubstr(part));
+    int status;
+    const std::string found = Ask("opencolladavalidator", folder / "out.dae", status);
+    EXPECT_EQ(status, 0) << found.substr(0, 2000);
+}
+
 TEST_F(WriteDaeTest, CornersHaveTheirPlaceInTheTexture)
 {
     // Its wall towards the viewer has tiles of 0.5 × 0.25 m, which begin at the origin.
