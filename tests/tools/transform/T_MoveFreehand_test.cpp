@@ -271,6 +271,51 @@ TEST_F(FreehandTest, PastTheModelItFallsForNothing)
     EXPECT_TRUE(Edit(30).empty());
 }
 
+TEST_F(FreehandTest, NothingStaysWhenTheHandOrTheModelGoes)
+{
+    const auto model = BoxAndGroup({0.3, 0.3, 30}, 0.4); // it falls for a while
+    for (const bool falls : {false, true})
+        for (const bool new_model : {false, true}) {
+            if (falls && !new_model)
+                continue; // a fall needs no hand
+            SCOPED_TRACE(falls ? "while it falls" : new_model ? "new model" : "hand lost");
+            Load(model);
+            selection().SetSelection({41}, {});
+            Hold({0.5, 30.405, 0.5});
+            Trigger(true);
+            SettledFrames(2);
+            Hold({0.5, 31, 0.5}, 60);
+            if (falls) {
+                tool->MoveScrollWheel(Hand(), false);
+                ASSERT_TRUE(FramesUntil([] { return LiveCount<RigidBody>() > 0; }));
+            }
+            ASSERT_EQ(HiddenInGroups(), 6);
+            if (new_model)
+                Load(model);
+            else
+                right().tracked = false;
+            SettledFrames(5);
+            EXPECT_FALSE(InUse());
+            EXPECT_EQ(HiddenInGroups(), 0);
+            EXPECT_EQ(LiveCount<RigidBody>(), 0);
+            EXPECT_TRUE(Edit(20).empty());
+            Trigger(false);
+            right().tracked = true;
+            SettledFrames(2);
+        }
+}
+
+TEST_F(FreehandTest, AFallNeedsNoHand)
+{
+    Load(BoxAndGroup({0.3, 0.3, 2}, 0.4));
+    selection().SetSelection({41}, {});
+    Hold({-1, 1, -1});
+    tool->MoveScrollWheel(Hand(), false);
+    ASSERT_TRUE(FramesUntil([] { return LiveCount<RigidBody>() > 0; }));
+    right().tracked = false;
+    EXPECT_FALSE(Edit(1000).empty());
+}
+
 TEST_F(FreehandTest, APressCatchesWhatFalls)
 {
     Load(BoxAndGroup({3, 0.3, 2}, 0.4));
