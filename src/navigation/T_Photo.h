@@ -62,8 +62,5 @@ public:
     // Also the menu of the icon.
     static std::vector<PopupMenuItem> CommonMenuCommands(Controller& ctrl);
     static void ConfigureResolutionSettings(Controller& ctrl);
-
-private:
-    void TakePicture(PhotoImageFrame& frame);
 };
 BOOST_DESCRIBE_STRUCT(T_Photo, (ToolBase), (cameraIconPrefab, imageFramePrefab))

@@ -151,15 +151,23 @@ void T_Select::ExecuteOrient()
     const auto start = faces.empty()
                            ? nullptr
                            : std::static_pointer_cast<Selection::SelectOnFace>(faces.back())->face;
-    if (!start)
+    const auto geometry = Selection::geometry();
+    if (!start || !geometry)
         return;
-    std::vector<Pick> to_reverse;
-    for (const Face& face : SwapFacesOrientation(start)) {
-        auto pick = std::make_shared<Selection::SelectOnFace>();
-        pick->face = face;
-        to_reverse.push_back(pick);
-    }
-    SendWithPicks(to_reverse, KSimpleCommand::edit_reverse(), apply_orient, Blink::Blink);
+    // The walk may pass a hundred thousand faces: the picture goes on meanwhile.
+    static RunState<BkgndThread::Dispatcher> walks;
+    walks->Schedule([geometry, start, apply = apply_orient] {
+        std::vector<Pick> to_reverse;
+        for (const Face& face : SwapFacesOrientation(*geometry->WaitBVHAccess(), start)) {
+            auto pick = std::make_shared<Selection::SelectOnFace>();
+            pick->face = face;
+            to_reverse.push_back(pick);
+        }
+        SceneLoader::OneShotEvent([model = std::weak_ptr(geometry), to_reverse, apply] {
+            if (Selection::geometry() == model.lock())
+                SendWithPicks(to_reverse, KSimpleCommand::edit_reverse(), apply, Blink::Blink);
+        });
+    });
 }
 
 void T_Select::ExecuteSmooth(const std::vector<Pick>& edges, bool clear)

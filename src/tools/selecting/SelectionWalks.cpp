@@ -263,24 +263,21 @@ void SelectionWalks::PickWholeSurface(const Geometry::BVHAccess& access,
     }
 }
 
-std::vector<SelectionWalks::Face> SelectionWalks::SwapFacesOrientation(const Face& start)
+std::vector<SelectionWalks::Face>
+SelectionWalks::SwapFacesOrientation(const Geometry::BVHAccess& access, const Face& start)
 {
     struct FaceOrient {
         Face face;
         bool reversed = false; // it counts as turned round already
     };
     std::vector<Face> to_reverse;
-    const auto geometry = Selection::geometry();
-    if (!geometry)
-        return to_reverse;
     FaceSet seen{start};
     std::deque<FaceOrient> pending{{start, false}};
     std::vector<Face> neighbours;
-    auto access = geometry->WaitBVHAccess();
     for (; !pending.empty(); pending.pop_front()) {
         const FaceOrient from = pending.front();
         for (const SymEdge& edge : from.face->EnumEdges()) {
-            SelectAdjacentFaces(*access, edge, seen, neighbours);
+            SelectAdjacentFaces(access, edge, seen, neighbours);
             for (; !neighbours.empty(); neighbours.pop_back()) {
                 const Face& face = neighbours.back();
                 // Two faces agree when they run along their common side in opposite directions.

@@ -41,6 +41,11 @@ struct SelectionWalks { // the select tool inherits them
         const std::shared_ptr<GroupGeometry>& opt_look_in_group, bool consistent_orientation,
         FunctionRef<void(const Face&)> add_face, FunctionRef<bool()> goes_on = [] { return true; });
 
+    // Those to reverse, so that all faces connected through edges look to the same side as this
+    // one.
+    static std::vector<Face> SwapFacesOrientation(const Geometry::BVHAccess& access,
+                                                  const Face& start);
+
     // ── Main thread ──
 
     // Selects what is next to the picks, or, `recursive`, all that hangs together with them; as
@@ -54,7 +59,4 @@ struct SelectionWalks { // the select tool inherits them
                                  const std::shared_ptr<GroupGeometry>& opt_look_in_group,
                                  bool consistent_orientation,
                                  FunctionRef<void(const Face&)> add_face);
-    // Those to reverse, so that all faces connected through edges look to the same side as this
-    // one.
-    static std::vector<Face> SwapFacesOrientation(const Face& start);
 };

@@ -293,6 +293,24 @@ TEST_F(Menu, SendsEachCommandWithItsPicks)
     }
 }
 
+TEST_F(Menu, TurnsTheFacesRoundThatLookToTheOtherSide)
+{
+    peers::ModelWriter writer;
+    writer.clear_values = {0, 0, 1, 0};
+    auto& content = writer.AddDefinition("floor").content;
+    const int up = content.AddPolygon({{{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}}});
+    const int down = content.AddPolygon({{{1, 0, 0}, {1, 1, 0}, {2, 1, 0}, {2, 0, 0}}});
+    Load(writer.Finish());
+    {
+        auto access = Root().geometry->WaitReadAccess();
+        selection().AddToSelection(access->FindCurrentFacesWithIds({up}).at(0));
+    }
+    Choose("orient faces");
+    SettledFrames(2);
+    EXPECT_EQ(Sent(), (Texts{"edit_pick_face " + std::to_string(down), "edit_reverse",
+                             "apply Orient faces 0"}));
+}
+
 TEST_F(Menu, SmoothsOnlyEdgesBetweenTwoFaces)
 {
     EXPECT_TRUE(T_Select::GetSelectedEdgeOptions(false).empty());

@@ -66,6 +66,11 @@ protected:
         SettledFrames(2);
         return Selected();
     }
+    std::vector<std::shared_ptr<FaceDefinition>>
+    ToReverse(const std::shared_ptr<FaceDefinition>& start)
+    {
+        return SelectionWalks::SwapFacesOrientation(*Root().geometry->WaitBVHAccess(), start);
+    }
     int WholeSurface(const std::shared_ptr<FaceDefinition>& face, bool consistent)
     {
         int found = 0;
@@ -127,13 +132,13 @@ TEST_F(SelectionWalksTest, FloodsASurfaceOverSoftEdgesOnly)
     EXPECT_EQ(WholeSurface(faces.at(0), false), 7) << "without the caps";
     EXPECT_EQ(WholeSurface(faces.at(0), true), 7);
     EXPECT_EQ(WholeSurface(faces.at(8), false), 0) << "a cap";
-    EXPECT_TRUE(SelectionWalks::SwapFacesOrientation(faces.at(3)).empty());
+    EXPECT_TRUE(ToReverse(faces.at(3)).empty());
 
     Load(Tube(8, true));
     const auto turned = Faces();
     EXPECT_EQ(WholeSurface(turned.at(0), false), 7);
     EXPECT_EQ(WholeSurface(turned.at(0), true), 6) << "round the other way";
-    EXPECT_EQ(SelectionWalks::SwapFacesOrientation(turned.at(3)), (std::vector{turned.at(1)}));
-    EXPECT_EQ(SelectionWalks::SwapFacesOrientation(turned.at(1)).size(), 9u)
+    EXPECT_EQ(ToReverse(turned.at(3)), (std::vector{turned.at(1)}));
+    EXPECT_EQ(ToReverse(turned.at(1)).size(), 9u)
         << "all others, judged through those that were turned round";
 }
