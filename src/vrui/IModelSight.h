@@ -1,6 +1,9 @@
 #pragma once
-// What stands before a dialog. The snapping room implements and offers this (core/Offered.h), since
-// it finds faces along a ray. Main thread.
+// Whether the model hides what opens at a hand: a hand at a wall opens its menu inside that wall.
+// The snapping room implements and offers this (core/Offered.h), since it finds faces along a ray.
+// Main thread.
+
+#include <span>
 
 #include "engine/scene/Value.h"
 
@@ -12,3 +15,7 @@ public:
     // in the room. None is met, or the model is busy: 1.
     virtual float FreeWay(engine::Vector3 from, engine::Vector3 to) const = 0;
 };
+
+// How near to the head something must come to stand before the faces at which the hand is: a part
+// of its distance; 1: it may stay. The points are places of it.
+float NearerToBeSeen(engine::Vector3 head, std::span<const engine::Vector3> points);

@@ -42,31 +42,19 @@ void PlaceAtHand(const Controller& ctrl, Vector3 tip, float move_closer, Vector3
     position = tip + rotation * Vector3(0, 0, -closer);
 }
 
-// A hand at a wall opens its menu inside that wall. It comes nearer to the head then, until it
-// stands before the wall, in the same place of the picture.
-void BringIntoSight(RectTransform& panel, Transform& dialog)
+// Before walls, in the same place of the picture.
+void BringIntoSight(const RectTransform& panel, Transform& dialog)
 {
-    constexpr float AROUND = 0.3f; // metres; what lies farther before it hides the hand, too
-    constexpr float GAP = 0.01f, CLOSE = 0.04f; // metres: before a face; from one ray to the next
-    const auto sight = Offered<IModelSight>();
-    if (!sight)
-        return;
+    constexpr float CLOSE = 0.04f; // metres from one point to the next, upwards
     const Vector3 head = Pelmora::GetHeadTransform()->Position();
     const Rect area = panel.Area();
     const int rows = 2 + int(area.height * panel.WorldScale().y / CLOSE);
-    float nearer = 1;
-    for (int i = 0; i < 3 * rows; ++i) {
-        const Vector2 part(float(i % 3) / 2, float(i / 3) / float(rows - 1));
-        const Vector3 point =
-            panel.PointToWorld({area.x + part.x * area.width, area.y + part.y * area.height, 0});
-        const float away = glm::distance(head, point);
-        if (away <= AROUND)
-            continue;
-        const float free = sight->FreeWay(glm::mix(point, head, AROUND / away), point);
-        if (free < 1)
-            nearer = std::min(nearer, (away - (1 - free) * AROUND - GAP) / away);
-    }
-    dialog.SetPosition(glm::mix(head, dialog.Position(), nearer));
+    std::vector<Vector3> points;
+    for (int row = 0; row < rows; ++row)
+        for (float x : {0.0f, 0.5f, 1.0f})
+            points.push_back(panel.PointToWorld(
+                {area.x + x * area.width, area.y + float(row) / float(rows - 1) * area.height, 0}));
+    dialog.SetPosition(glm::mix(head, dialog.Position(), NearerToBeSeen(head, points)));
 }
 
 // Into reach, along the plane of an anchor that stands upright; less the more it is tilted.

@@ -92,6 +92,24 @@ TEST_F(Toolbox, TheHandTakesTheToolAtWhichItLetsGo)
     EXPECT_THAT(Click(), testing::ElementsAre("toy pen: start"));
 }
 
+TEST_F(Toolbox, OpensBeforeTheWallAtWhichTheHandIs)
+{
+    constexpr double WALL = 0.45; // the tip is a little inside
+    Load(peers::MakeBox({.groups = {{{-2, WALL, 0}, 4}}}));
+    Frames(30);
+    Hand({{"primary", true}});
+    Frames(5);
+    for (double x : {0.0, 0.1}) { // the panel comes along
+        MoveTo(x, -0.07);
+        for (const char* icon : {"Teleport", "Pencil", "Scale", "Note", "Rectangle"}) {
+            const JsonValue tree = stage.Do(
+                Json{{"do", "tree"}, {"root", std::string("ToolSelectionUI/") + icon}}.dump());
+            EXPECT_LT(tree.At("tree").List().at(0).At("position").List().at(2).Number(), WALL)
+                << icon;
+        }
+    }
+}
+
 TEST_F(Toolbox, SubIconsFollowTheHandToTheirTreeAndRunCommands)
 {
     Hand({{"primary", true}});

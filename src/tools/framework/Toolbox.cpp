@@ -11,6 +11,7 @@
 #include "tools/framework/TextOnController.h"
 #include "tools/framework/ToolPopupMenu.h"
 #include "tools/framework/ToolSelectionUI.h"
+#include "vrui/IModelSight.h"
 #include "vrui/Pelmora.h"
 #include "vrui/PopupDialog.h"
 
@@ -26,6 +27,7 @@ struct State {
     bool run_fixed_update = false;
 };
 RunState<State> refresh;
+RunState<Vector3> before_walls; // where the open panel stands, from its place at the hand
 
 Quaternion Yaw(float degrees)
 {
@@ -34,6 +36,20 @@ Quaternion Yaw(float degrees)
 float SquaredDistance(Vector3 a, Vector3 b)
 {
     return glm::dot(a - b, a - b);
+}
+
+// A hand at a wall opens half of the panel inside it. The panel comes level towards the person
+// then.
+template <class Icons>
+Vector3 WayBeforeWalls(const Transform& panel, const Icons& icons)
+{
+    const Vector3 head = Pelmora::GetHeadTransform()->Position();
+    std::vector<Vector3> places;
+    for (auto& icon : icons)
+        places.push_back(icon->transform->Position());
+    const Vector3 away = panel.Position() - head;
+    const float nearer = NearerToBeSeen(head, places);
+    return -(1 - nearer) * glm::length(away) * Normalized(Vector3(away.x, 0, away.z));
 }
 
 } // namespace
@@ -117,7 +133,8 @@ Vector3 ToolSelectionUI::MoveToolbox(const Controller& controller)
     const Quaternion rotation = yaw * glm::conjugate(curve);
     transform->SetRotation(rotation);
     transform->SetPosition(controller.position() -
-                           rotation * (size * (under_hand - Vector3(0, 0, TOWARDS_PERSON))));
+                           rotation * (size * (under_hand - Vector3(0, 0, TOWARDS_PERSON))) +
+                           *before_walls);
     return under_hand;
 }
 
@@ -162,9 +179,12 @@ void ToolSelectionUI::Gt_onToolBoxDown(Controller& controller)
     ShowCursor(controller);
     toolbox_initial_time = Timed::time();
     toolbox_fixed_in_space = GetToolboxFixed();
+    *before_walls = Vector3(0);
     if (toolbox_fixed_in_space)
         MoveToolboxToFixedPosition(controller);
     Gt_onToolBoxDrag(controller);
+    *before_walls = WayBeforeWalls(*transform, menuOptions);
+    transform->SetPosition(transform->Position() + *before_walls);
     ToolBase::RemoveTextOnControllers();
 }
 
