@@ -126,7 +126,6 @@ void AddList(Ref<RectTransform> page, Ref<CloudModelDlg> dialog)
     auto list = AddScrollList(dialog->listPlace, "Models");
     dialog->listView = list.view;
     dialog->list = list.lines;
-    dialog->list->extraBlankSpace = 0;
     dialog->modelDescPrefab = AddModelLine(list, "Model");
     dialog->accountDescPrefab = AddModelLine(list, "Account");
     auto& account = dialog->accountDescPrefab;

@@ -373,6 +373,7 @@ ScrollList AddScrollList(Ref<RectTransform> parent, std::string name)
     auto viewport = Fill(AddRect(rect, "Viewport"), 0, 0, BAR + APART, 0);
     viewport->object->Add<RectGraphic>(); // so that the thumb scrolls between the lines, too
     made.lines = viewport->object->Add<MaskVerticalLazyList>();
+    made.lines->extraBlankSpace = 0; // what fits needs no scrollbar
     made.content = AtTop(AddRect(viewport, "Content"), 0, 100);
     made.content->SetPivot({0.5f, 1});
 
