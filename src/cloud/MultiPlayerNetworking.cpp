@@ -189,10 +189,8 @@ void MultiPlayerNetworking::DisplayConnectionProgress(const std::string& progres
 void MultiPlayerNetworking::DisplayError(const std::string& error)
 {
     Log::Warning(error);
-    SceneLoader::OneShotEvent([session = Self(), error] {
-        if (session->listener.on_error && session->multiplayer)
-            session->listener.on_error(error);
-    });
+    if (listener.on_error && multiplayer) // asked now: an error ends the session right away
+        SceneLoader::OneShotEvent([tell = listener.on_error, error] { tell(error); });
 }
 
 // ── Sending ──

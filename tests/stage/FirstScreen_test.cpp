@@ -290,6 +290,15 @@ TEST_F(FirstScreen, JoinsASessionByItsCode)
     EXPECT_TRUE(headset->Shows("choose tool"));
 }
 
+TEST_F(FirstScreen, SaysThatTheServerOfSessionsDoesNotAnswer)
+{
+    auto headset = Start({"unity_cloud_model_dlg_page=2", "unity_collaboration_code=123456789",
+                          "unity_multiedit_server=ws://127.0.0.1:1/"});
+    ASSERT_TRUE(headset->Shows("123 456 789"));
+    headset->Press("Go");
+    EXPECT_TRUE(headset->Shows("Network error (cannot connect to server)"));
+}
+
 TEST_F(FirstScreen, LeavesALinkAloneThroughWhichADesktopWorks)
 {
     auto headset = Start();
