@@ -1,6 +1,8 @@
 #include "core/BVH.h"
 
+#include <algorithm>
 #include <cmath>
+#include <exception>
 #include <limits>
 #include <numeric>
 #include <stdexcept>
@@ -146,6 +148,16 @@ static_assert(sizeof(BVHNode) <= 56); // with the allocator's word, 64 bytes for
 
 void BVH::AddObject(std::shared_ptr<BVHNodeBase> new_object)
 {
+    BVHNodeBase* leaf = Enter(std::move(new_object));
+    if (root.load(RELAXED))
+        Pair(FindSibling(BVHNode::Box(leaf)), leaf);
+    else
+        root.store(leaf, RELEASE);
+}
+
+// Whoever gets it back puts it into the tree.
+BVHNodeBase* BVH::Enter(std::shared_ptr<BVHNodeBase> new_object)
+{
     BVHNodeBase* leaf = new_object.get();
     const BBox box = BVHNode::Box(leaf);
     if (!IsFinite(box.min) || !IsFinite(box.max))
@@ -158,21 +170,43 @@ void BVH::AddObject(std::shared_ptr<BVHNodeBase> new_object)
     }
     if (leaf->insertions++ == 0)
         leaf->in_tree = std::move(new_object);
+    ++leaves;
+    return leaf;
+}
 
-    BVHNodeBase* top = root.load(RELAXED);
-    if (!top) {
-        root.store(leaf, RELEASE);
-        return;
-    }
-    BVHNodeBase* sibling = FindSibling(box);
+void BVH::Pair(BVHNodeBase* sibling, BVHNodeBase* subtree)
+{
     BVHNode* parent = most_recent_node = sibling->bvh_parent;
-    auto* node = new BVHNode(sibling, leaf, parent);
-    sibling->bvh_parent = leaf->bvh_parent = node;
+    auto* node = new BVHNode(sibling, subtree, parent);
+    sibling->bvh_parent = subtree->bvh_parent = node;
     Link(parent, sibling, node);
-    if (BVHNode::Height(sibling) > MAX_OVERHANG)
+    if (std::abs(BVHNode::Height(sibling) - BVHNode::Height(subtree)) > MAX_OVERHANG)
         node = Lift(node);
     UpdateBounds(node->bvh_parent);
     retired.Collect();
+}
+
+// Half of the leaves on either side of each split, so it is no deeper than the logarithm of their
+// number.
+BVHNodeBase* BVH::Balanced(std::span<Centered> leaves)
+{
+    if (leaves.size() == 1)
+        return leaves.front().leaf;
+    BBoxBuilder centers;
+    for (const Centered& leaf : leaves)
+        centers.Add(leaf.center);
+    const engine::Vector3 size = centers.GetBBox().max - centers.GetBBox().min;
+    const int axis = size.x >= size.y && size.x >= size.z ? 0 : size.y >= size.z ? 1 : 2;
+    const std::size_t half = leaves.size() / 2;
+    std::nth_element(leaves.begin(), leaves.begin() + half, leaves.end(),
+                     [axis](const Centered& a, const Centered& b) {
+                         return a.center[axis] != b.center[axis] ? a.center[axis] < b.center[axis]
+                                                                 : a.order < b.order;
+                     });
+    BVHNodeBase *left = Balanced(leaves.first(half)), *right = Balanced(leaves.subspan(half));
+    auto* node = new BVHNode(left, right, nullptr);
+    left->bvh_parent = right->bvh_parent = node;
+    return node;
 }
 
 // The node to pair a new leaf with.
@@ -278,6 +312,7 @@ void BVH::RemoveObject(BVHNodeBase& old_object)
     BVHNode* parent = leaf->bvh_parent;
     if (!parent && leaf != root.load(RELAXED))
         return;
+    --leaves;
     most_recent_node = nullptr;
     leaf->bvh_parent = nullptr;
     if (!parent) {
@@ -343,6 +378,38 @@ int BVH::Random(int limit)
 }
 
 void BVH::ObjectsAdder::AddObjects(int count, FunctionRef<std::shared_ptr<BVHNodeBase>(int)> getter)
+{
+    // Each search goes into all trees that meet there. Since each is larger than all before it,
+    // they stay few.
+    constexpr int MANY = 1000;
+    if (count < MANY || std::size_t(count) < tree.leaves)
+        return AddScattered(count, getter);
+
+    std::vector<Centered> entered;
+    entered.reserve(count);
+    std::exception_ptr refused; // costs only that leaf
+    for (int i = 0; i < count; ++i)
+        try {
+            if (auto leaf = getter(i)) {
+                const engine::Vector3 center = BVHNode::Box(leaf.get()).Center();
+                entered.push_back({center, i, tree.Enter(std::move(leaf))});
+            }
+        } catch (...) {
+            refused = std::current_exception();
+        }
+    if (!entered.empty()) {
+        BVHNodeBase* subtree = Balanced(entered);
+        if (BVHNodeBase* all = tree.root.load(RELAXED))
+            tree.Pair(all, subtree);
+        else
+            tree.root.store(subtree, RELEASE);
+    }
+    if (refused)
+        std::rethrow_exception(refused);
+}
+
+void BVH::ObjectsAdder::AddScattered(int count,
+                                     FunctionRef<std::shared_ptr<BVHNodeBase>(int)> getter)
 {
     if (count < 1)
         return;

@@ -9,6 +9,7 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <span>
 #include <utility>
 #include <vector>
 
@@ -76,14 +77,17 @@ public:
     void FlushPendingRemoves();
     int Height() const; // of the longest branch: 0 for a single leaf, -1 for an empty tree
 
-    // Inserts many leaves in a scattered order, since a sorted one makes a poor tree.
+    // Inserts many leaves: in a scattered order, since a sorted one makes a poor tree; or, if they
+    // are most of the tree from now on, as a balanced one of their own.
     class ObjectsAdder {
     public:
         explicit ObjectsAdder(BVH& tree) : tree(tree) {}
-        // Asks for each leaf from 0 to count - 1 once; none is skipped.
+        // Asks for each leaf from 0 to count - 1 once; none is skipped. All must be different.
         void AddObjects(int count, FunctionRef<std::shared_ptr<BVHNodeBase>(int)> getter);
 
     private:
+        void AddScattered(int count, FunctionRef<std::shared_ptr<BVHNodeBase>(int)> getter);
+
         BVH& tree;
         std::vector<int> _ao_rng;
     };
@@ -105,6 +109,14 @@ public:
     void LocateSelect(SelectNode locator) const;
 
 private:
+    BVHNodeBase* Enter(std::shared_ptr<BVHNodeBase> new_object);
+    void Pair(BVHNodeBase* sibling, BVHNodeBase* subtree);
+    struct Centered {
+        engine::Vector3 center;
+        int order; // decides between equal ones
+        BVHNodeBase* leaf;
+    };
+    static BVHNodeBase* Balanced(std::span<Centered> leaves);
     BVHNodeBase* FindSibling(const BBox& box);
     void Link(BVHNode* parent, BVHNodeBase* old_child, BVHNodeBase* new_child);
     void UpdateBounds(BVHNode* node);
@@ -114,6 +126,7 @@ private:
     int Random(int limit);
 
     std::atomic<BVHNodeBase*> root = nullptr;
+    std::size_t leaves = 0;
     BVHNode* most_recent_node = nullptr; // where the last leaf went; the next one is often near
     std::vector<std::shared_ptr<BVHNodeBase>> pending_removes;
     Retired retired;

@@ -99,7 +99,13 @@ TEST(BVH, AgreesWithAskingEachLeaf)
     BVH tree;
     std::vector<std::shared_ptr<Leaf>> leaves;
     for (int step = 0; step < 5000; ++step) {
-        if (!leaves.empty() && number(5) < 2) {
+        if (step == 500 || step == 2500) { // more than are there: a balanced tree of their own
+            const int first = static_cast<int>(leaves.size()), count = step == 500 ? 1200 : 3000;
+            for (int i = 0; i < count; ++i)
+                leaves.push_back(
+                    std::make_shared<Leaf>(10 * step + i, BBox::Union(point(), point())));
+            BVH::ObjectsAdder(tree).AddObjects(count, [&](int i) { return leaves[first + i]; });
+        } else if (!leaves.empty() && number(5) < 2) {
             const int i = number(leaves.size());
             tree.RemoveObject(*leaves[i]);
             tree.RemoveObject(*leaves[i]); // a second time changes nothing
@@ -118,6 +124,7 @@ TEST(BVH, AgreesWithAskingEachLeaf)
             nearest = std::min(nearest, leaf->bbox().SqrDistance(p));
             numbers.push_back(leaf->number);
         }
+        std::sort(numbers.begin(), numbers.end());
         ASSERT_EQ(found ? found->bbox().SqrDistance(p) : FAR, nearest);
         ASSERT_EQ(AllLeaves(tree), numbers);
     }
@@ -231,6 +238,7 @@ TEST(BVH, AdderInsertsEachLeafOnce)
     }
     std::sort(expected.begin(), expected.end());
     EXPECT_EQ(AllLeaves(tree), expected);
+    EXPECT_LT(tree.Height(), 20) << "most came at once";
 }
 
 TEST(BVH, SearchesSeeNoHalfChange)
