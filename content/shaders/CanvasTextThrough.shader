@@ -1,4 +1,4 @@
-// The same letters, seen through everything.
+// The same letters, seen through everything, with a light edge that keeps them apart from dark things.
 queue 3001
 
 pass CANVAS
@@ -29,7 +29,8 @@ void main()
     vec2 texels = fwidth(at) * vec2(textureSize(_MainTex, 0));
     float pixel = max(max(texels.x, texels.y), 0.001) / 16.0;
     float cover = clamp((distance - 0.5) / pixel + 0.5, 0.0, 1.0);
-    if (cover == 0.0)
+    float edge = clamp((distance - 0.32) / pixel + 0.5, 0.0, 1.0) * 0.7;
+    if (edge == 0.0)
         discard;
-    result = vec4(tint.rgb, tint.a * cover);
+    result = vec4(mix(vec3(1.0), tint.rgb, cover), tint.a * mix(edge, 1.0, cover));
 }

@@ -201,8 +201,9 @@ void O_TextHint::ChangeText(const std::string& text)
 }
 void O_TextHint::ChangeColor(Color color)
 {
+    constexpr float THROUGH = 0.7f; // a hand often hides what it measures
     ui_text->color = color;
-    color.a *= 0.35f;
+    color.a *= THROUGH;
     ui_seethrough_text->color = color;
 }
 IDistanceLabel::ClickZone O_TextHint::GetClickZone() const
