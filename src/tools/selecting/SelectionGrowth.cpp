@@ -2,6 +2,7 @@
 
 #include "core/BkgndThread.h"
 #include "core/RunState.h"
+#include "tools/snapping/ClosestFinder.h"
 #include "tools/snapping/Selection.h"
 
 namespace {
@@ -12,16 +13,21 @@ struct Growth {
 };
 RunState<Growth> growth;
 
-// Faces first, and nothing that is selected already.
-std::vector<Picks::Pick> NewPicks(const PickedItems& found, const PickedItems& selected)
+// Faces first, and nothing that is selected already. Edges know their faces at once: menus ask for
+// those of all that are selected.
+std::vector<Picks::Pick> NewPicks(Geometry& geometry, const PickedItems& found,
+                                  const PickedItems& selected, FunctionRef<bool()> goes_on)
 {
     std::vector<Picks::Pick> picks;
     for (const auto& face : found.faces)
         if (!selected.faces.contains(face))
             picks.push_back(Selection::TurnToSelection(face));
     for (const SymEdge& edge : found.edges)
-        if (!selected.edges.contains(edge))
-            picks.push_back(Selection::TurnToSelection(edge.v1, edge.v2, 0.5));
+        if (!selected.edges.contains(edge) && goes_on()) {
+            auto pick = Selection::TurnToSelection(edge.v1, edge.v2, 0.5);
+            NewClosestFinder::CompleteEdgeFEGeoms(geometry, *pick);
+            picks.push_back(std::move(pick));
+        }
     return picks;
 }
 
@@ -40,9 +46,8 @@ void SelectionGrowth::Begin(Walk walk)
         std::vector<Picks::Pick> picks;
         {
             auto access = geometry->WaitBVHAccess();
-            const PickedItems found = walk(*access, [&] { return wanted->load(); });
-            if (*wanted)
-                picks = NewPicks(found, PickedItems::Of(selected));
+            auto goes_on = [&] { return wanted->load(); };
+            picks = NewPicks(*geometry, walk(*access, goes_on), PickedItems::Of(selected), goes_on);
         }
         if (picks.empty())
             return;

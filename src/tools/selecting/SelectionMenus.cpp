@@ -1,5 +1,7 @@
 // The lines of the context menu. They act on what was selected when the menu opened.
 
+#include <unordered_set>
+
 #include "core/Offered.h"
 #include "link/ISaveCommand.h"
 #include "link/NetworkConn.h"
@@ -282,7 +284,10 @@ std::vector<PopupMenuItem> T_Select::GetSelectedEdgeOptions(bool force_menu_visi
     bool any_smooth = false;
     if (geometry) {
         auto access = geometry->WaitBVHAccess(); // each edge looks for its faces
-        const PickedItems selected = PickedItems::OfSelection();
+        std::unordered_set<const FaceEdgeDefinition*> faces;
+        for (const Pick& pick : Selection::Current().currently_selected)
+            if (auto on_face = dynamic_cast<const Selection::SelectOnFace*>(pick.get()))
+                faces.insert(on_face->face.get());
         for (const Pick& pick : Selection::Current().currently_selected) {
             auto edge = std::dynamic_pointer_cast<Selection::SelectAlongEdge>(pick);
             if (!edge)
@@ -295,9 +300,8 @@ std::vector<PopupMenuItem> T_Select::GetSelectedEdgeOptions(bool force_menu_visi
             two_faces.push_back(edge);
             bool between_selected = true;
             for (const auto& definition : *at_edge) {
-                const auto face = std::static_pointer_cast<FaceDefinition>(definition);
-                between_selected = between_selected && selected.faces.contains(face);
-                any_smooth = any_smooth || face->EdgeIsSmooth(edge->AsEdge());
+                between_selected = between_selected && faces.contains(definition.get());
+                any_smooth = any_smooth || definition->IfFace()->EdgeIsSmooth(edge->AsEdge());
             }
             if (between_selected)
                 two_selected.push_back(edge);

@@ -109,6 +109,10 @@ static void SelectAllConnected(benchmark::State& state) // on a terrain of so ma
         OverlayDrawing::SetOverlays(std::make_unique<OverlayList>("Editing"));
         SnappingTool::UpdateSelectionDisplay(Selection::SELECTION_COLOR);
         state.counters["drawing ms"] = (Seconds() - shown) * 1e3;
+        const double menu = Seconds();
+        benchmark::DoNotOptimize(SelectionCommands::AnySelectedEdge());
+        benchmark::DoNotOptimize(T_Select::GetSelectedEdgeOptions(false));
+        state.counters["menu ms"] = (Seconds() - menu) * 1e3;
         state.counters["selected"] = Selection::Current().currently_selected.Count();
         state.counters["so many / 1000"] = took / small;
         Selection::Current().ClearSelection();
