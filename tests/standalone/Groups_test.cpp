@@ -172,8 +172,14 @@ TEST_F(Groups, GoWithTheirComponentAlsoWhileOneIsOpen)
     auto remove = NewRecord<KDeleteComponent>();
     remove->name = "Door";
     for (const Record& record : {Record(rename), Record(remove)}) {
-        for (int level = 0; level < 2; level++)
-            model.Open(model.Opened()->subgroups().begin()->first);
+        model.Open(model.Opened()->subgroups().begin()->first);
+        auto axes = NewRecord<T_Axes::KMoveAxes>(); // then no placement is as it was drawn
+        axes->org = {3, 0, 0};
+        axes->x = {0, 1, 0};
+        axes->y = {-1, 0, 0};
+        axes->z = {0, 0, 1};
+        Run({axes});
+        model.Open(model.Opened()->subgroups().begin()->first);
         Run({record});
         model.Close(2);
     }
