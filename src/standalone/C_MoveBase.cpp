@@ -91,6 +91,15 @@ static std::optional<AffineSpace::Plane> PlaneThrough(const Vector3d& a, const V
     return AffineSpace::Plane::FromPointAndNormal(a, across.normalized());
 }
 
+// Triangles that were side by side may lie on each other once they have moved.
+static bool IsSimple(const PlaneDrawing::Face& face, const Vector3d& normal)
+{
+    std::vector<std::vector<LoopVertex>> loops{FaceDefinitionLoop::GetLoopVertices(face.loop)};
+    for (const Loop& hole : face.holes)
+        loops.push_back(FaceDefinitionLoop::GetLoopVertices(hole));
+    return C_MoveBase::CheckDisjointSimplePolygons({loops.begin(), loops.end()}, normal);
+}
+
 std::vector<FaceRef> C_MoveBase::Fold(const FaceDefinition& face_def,
                                       const VertexMoves& vertex_moves)
 {
@@ -137,6 +146,7 @@ std::vector<FaceRef> C_MoveBase::Fold(const FaceDefinition& face_def,
         const AffineSpace::Plane& plane = triangles[first].plane;
         PlaneDrawing drawing(plane.normal);
         std::vector<SymEdge> bridges; // own sides that have the face on both sides
+        std::vector<PlaneDrawing::Face> single;
         std::vector<int> open{first};
         triangles[first].group = first;
         while (!open.empty()) {
@@ -159,12 +169,18 @@ std::vector<FaceRef> C_MoveBase::Fold(const FaceDefinition& face_def,
                         open.push_back(other);
                     }
             }
-            drawing.Join(FaceDefinitionLoop::Build(loop));
+            single.push_back({FaceDefinitionLoop::Build(loop), {}, 0});
+            drawing.Join(single.back().loop);
         }
         for (const SymEdge& bridge : bridges)
             drawing.AddBothWays(bridge);
+        auto joined = drawing.Faces();
+        if (bridges.empty() && !std::all_of(joined.begin(), joined.end(), [&](const auto& part) {
+                return IsSimple(part, plane.normal);
+            }))
+            joined = std::move(single);
         const bool in_old_plane = plane.SameAs(face_def.plane);
-        for (auto& part : drawing.Faces())
+        for (auto& part : joined)
             faces.push_back(ContentEdit::NewFaceDefinition(
                 part.loop, part.holes, plane, face_def.mat1, face_def.mat2,
                 in_old_plane ? face_def.uv1 : nullptr, in_old_plane ? face_def.uv2 : nullptr));

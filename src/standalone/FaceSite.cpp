@@ -63,15 +63,16 @@ FaceSite::FaceSite(ContentEdit& cedit, const FaceDefinition& new_fdef, CSelectio
     for (const SymEdge& edge : inner_edges)
         drawing.AddBothWays(edge);
     const auto divided = drawing.Faces();
-    if (std::none_of(inner_edges.begin(), inner_edges.end(),
-                     [&](const SymEdge& edge) { return drawing.IsBound(edge); }) &&
-        divided.size() == 1)
+    // Of an outline that crosses itself, only what runs round the normal is a face.
+    const bool whole = divided.size() == 1 && divided[0].loop.Length() == face->loop.Length();
+    if (whole && std::none_of(inner_edges.begin(), inner_edges.end(),
+                              [&](const SymEdge& edge) { return drawing.IsBound(edge); }))
         parts = {face};
     else
         for (auto& part : divided)
             parts.push_back(part.Of(*face));
 
-    const PlaneLoops loops = LoopsOf(*face);
+    const PlaneLoops loops = LoopsOf(!whole && parts.size() == 1 ? *parts[0] : *face);
     for (FaceRef& other : cedit.EnumFedefs<FaceDefinition>(face->GetBBox())) {
         if (!LiesInPlane(*other, face->plane))
             continue;

@@ -11,7 +11,14 @@ namespace {
 
 class OwnModel : public HandTest {
 protected:
-    OwnModel() : HandTest(WithoutDesktop()) {}
+    OwnModel() : HandTest(WithoutDesktop())
+    {
+        while (auto ok = FindText("OK")) { // whatever a box says about the new file
+            Tip(*ok);
+            Click();
+            Frames(30);
+        }
+    }
 
     // With the line tool: drawn from the first corner on, and closed there.
     void DrawLoop(const std::vector<Place>& corners)
@@ -43,6 +50,62 @@ protected:
         return {pixel(305), pixel(230)};
     }
 
+    void Choose(const std::string& line) // in the menu of the tool
+    {
+        Menu();
+        Frames(10);
+        const auto place = FindText(line);
+        ASSERT_TRUE(place) << line;
+        Tip(*place);
+        Click();
+        Frames(60);
+    }
+    std::string NextUndo() // the step that it would take back
+    {
+        HoldCommand("Undo");
+        std::string undo;
+        InTree(R"({"do":"tree","root":"ToolSelectionUI"})", [&](const JsonValue& object) {
+            if (auto text = TextOf(object); text && text->starts_with("undo "))
+                undo = text->substr(5);
+        });
+        Hand({{"tracked", false}}); // so nothing is chosen
+        Frames(5);
+        Hand({{"primary", false}});
+        Frames(5);
+        EXPECT_FALSE(FindText("Geometry error"));
+        return undo;
+    }
+    struct Use {
+        const char* tool;
+        std::vector<Place> places; // a drag, then clicks; or one click
+        const char* step;
+        std::optional<Place> thing = {}; // clicked first
+    };
+    void Expect(const std::vector<Use>& uses)
+    {
+        for (const Use& use : uses) {
+            SCOPED_TRACE(use.tool);
+            Take(use.tool);
+            if (use.thing) {
+                Tip(*use.thing);
+                Frames(30);
+                Click();
+            }
+            Tip(use.places[0]);
+            Frames(30); // the searches answer
+            if (use.places.size() == 1)
+                Click();
+            else
+                Drag(use.places[1]);
+            for (size_t i = 2; i < use.places.size(); ++i) {
+                Tip(use.places[i]);
+                Click();
+            }
+            Frames(60);
+            EXPECT_EQ(NextUndo(), use.step);
+        }
+    }
+
     TestFolder folder;
 };
 
@@ -50,11 +113,6 @@ protected:
 
 TEST_F(OwnModel, ARectangleBecomesABoxWithAnOpening)
 {
-    while (auto ok = FindText("OK")) { // whatever a box says about the new file
-        Tip(*ok);
-        Click();
-        Frames(30);
-    }
     const auto room = Look("room");
     Take("T_Pencil");
     DrawLoop({{0, 1, 0.6}, {0.6, 1, 0.6}, {0.6, 1, 1}, {0, 1, 1}});
@@ -78,77 +136,126 @@ TEST_F(OwnModel, ARectangleBecomesABoxWithAnOpening)
     EXPECT_EQ(opening.second, box.second);
 }
 
-// One after the other in one model; each is a step that can be undone under its name.
-TEST_F(OwnModel, TakesTheEditsOfEveryTool)
+// In one model, one after the other; each is a step that can be undone under its name.
+TEST_F(OwnModel, TakesWhatIsDrawn)
 {
-    while (auto ok = FindText("OK")) { // whatever a box says about the new file
-        Tip(*ok);
-        Click();
-        Frames(30);
-    }
-    struct Use {
-        const char* tool;
-        std::vector<Place> places; // a drag, then clicks
-        const char* step;
-        std::optional<Place> thing = {}; // clicked first
-    };
-    const Use uses[] = {
+    Expect({
         {"T_Rectangle", {{0, 1, 0.6}, {0.6, 1, 1}}, "Rectangle"},
         {"T_PushPull", {{0.3, 1, 0.8}, {0.3, 1.4, 0.8}}, "Push/Pull"},
         {"T_Offset", {{0.3, 1.4, 0.62}, {0.3, 1.4, 0.66}}, "Offset"},
         {"Circle", {{0.3, 1.4, 0.8}, {0.38, 1.4, 0.8}}, "Circle"},
         {"T_Extrude", {{0.3, 1.2, 0.6}, {0.3, 1.2, 0.4}}, "Extrude"},
+        {"T_MoveFreehand", {{0.3, 1.2, 1}, {0.3, 1.2, 1.2}}, "Move freehand"},
+        {"T_Eraser", {{0.3, 1.4, 1}}, "Erase"},
+    });
+}
+
+TEST_F(OwnModel, TakesLinesAndAxes)
+{
+    Expect({
         {"T_PencilArc", {{-0.5, 1, 0.6}, {-0.2, 1, 0.6}, {-0.35, 1, 0.5}}, "Arc"},
         {"T_FreeHand", {{-0.5, 0.8, 0.6}, {-0.2, 0.8, 0.7}}, "Freehand curve"},
+        {"T_Rectangle", {{0, 1, 0.6}, {0.6, 1, 1}}, "Rectangle"},
+        {"T_Pencil", {{0.1, 1.2, 0.8}, {0.7, 1.2, 0.8}}, "Line"},
+        {"T_Drape", {{0.4, 1.2, 0.8}, {0.4, 1, 0.8}}, "Drape"},
+        {"T_Axes", {{0.6, 1, 1}}, "Move Axes"},
+    });
+}
+
+TEST_F(OwnModel, TakesWhatMovesTurnsAndScales)
+{
+    Expect({
         {"T_Box", {{-0.5, 1.2, 0.6}, {-0.2, 1.4, 0.8}}, "Box"},
         {"T_Move", {{-0.35, 1.4, 0.7}, {-0.35, 1.5, 0.7}}, "Move"},
         {"T_Scale", {{-0.2, 1.5, 0.7}, {-0.05, 1.5, 0.7}}, "Scale", Place{-0.35, 1.5, 0.7}},
         {"T_Rotate", {{-0.35, 1.5, 0.7}, {-0.25, 1.5, 0.7}, {-0.25, 1.5, 0.8}}, "Rotate"},
-        {"T_MoveFreehand", {{0.3, 1.2, 1}, {0.3, 1.2, 1.2}}, "Move freehand"},
-        {"T_Axes", {{0.6, 1, 1}}, "Move Axes"},
-        {"T_Eraser", {{0.3, 1.4, 1}}, "Erase"},
-    };
-    for (const Use& use : uses) {
-        SCOPED_TRACE(use.tool);
-        Take(use.tool);
-        if (use.thing) {
-            Tip(*use.thing);
+    });
+}
+
+TEST_F(OwnModel, TakesTheCommandsOnTheSelection)
+{
+    Expect({{"T_Box", {{0, 1, 0.6}, {0.6, 1.3, 1}}, "Box"}});
+    Take("T_Select");
+    const Place top{0.3, 1.3, 0.8}, edge{0.3, 1.3, 0.6}, beside{0.95, 1.25, 0.75};
+    auto select = [&](const Place& thing) {
+        for (const Place& place : {beside, thing}) { // nothing, then that
+            Tip(place);
+            Frames(80);
+            Click();
             Frames(30);
-            Click();
         }
-        Tip(use.places[0]);
-        Frames(30); // the searches answer
-        if (use.places.size() == 1)
-            Click();
-        else
-            Drag(use.places[1]);
-        for (size_t i = 2; i < use.places.size(); ++i) {
-            Tip(use.places[i]);
-            Click();
-        }
+        Tip(beside);
         Frames(60);
-        HoldCommand("Undo");
-        std::string undo;
-        InTree(R"({"do":"tree","root":"ToolSelectionUI"})", [&](const JsonValue& object) {
-            if (auto text = TextOf(object); text && text->starts_with("undo "))
-                undo = *text;
-        });
-        EXPECT_EQ(undo, std::string("undo ") + use.step);
-        Hand({{"tracked", false}}); // so nothing is chosen
-        Frames(5);
-        Hand({{"primary", false}});
-        Frames(5);
-        EXPECT_FALSE(FindText("Geometry error"));
+    };
+    struct Command {
+        Place selected;
+        const char *line, *step;
+    };
+    for (const Command& command : {Command{top, "make group", "Make group"},
+                                   {top, "lock group", "Lock/Unlock"},
+                                   {top, "unlock group", "Lock/Unlock"},
+                                   {top, "turn group into component", "Turn group into component"},
+                                   {top, "explode", "Explode"},
+                                   {top, "reverse faces", "Reverse faces"},
+                                   {top, "orient faces", "Orient faces"},
+                                   {edge, "smooth edge", "Smooth edge"}}) {
+        SCOPED_TRACE(command.line);
+        select(command.selected);
+        Choose(command.line);
+        EXPECT_EQ(NextUndo(), command.step);
     }
+    select(top);
+    Choose("hide selection");
+    EXPECT_TRUE(FindText("This operation (edit_hide) is not available yet"));
+}
+
+// The copies stand where they were shown, each as far from the last one.
+TEST_F(OwnModel, CopiesAGroupAlongAPath)
+{
+    Expect({{"T_Box", {{-0.5, 1, 0.6}, {-0.4, 1.1, 0.7}}, "Box"}});
+    Take("T_Select");
+    Tip({-0.45, 1.1, 0.65});
+    Frames(80);
+    for (int click = 0; click < 3; click++) { // all that is connected
+        Click();
+        Frames(3);
+    }
+    Frames(60);
+    Tip({0.3, 1.3, 0.7});
+    Choose("make group");
+    Expect({{"T_Pencil", {{-0.45, 1, 0.5}, {0.55, 1, 0.5}}, "Line"}});
+
+    Take("T_CopyAlongSpline");
+    Tip({0.1, 1, 0.5});
+    EXPECT_EQ(Hint(), "select edge");
+    Click();
+    Frames(60);
+    Tip({-0.45, 1.1, 0.65});
+    EXPECT_EQ(Hint(), "copy group along path");
+    Drag({-0.2, 1, 0.5});
+    Frames(60);
+    EXPECT_EQ(NextUndo(), "Copy Along");
+    Look("copies");
+    Take("T_Select");
+    for (double x : {-0.2, 0.05, 0.3, 0.55}) {
+        Tip({x, 0.9, 0.5}); // below: the path runs along their tops
+        EXPECT_TRUE(Hint().starts_with("select group")) << x;
+    }
+
+    Take("T_CopyAlongSpline");
+    Tip({0.17, 1, 0.5});
+    Frames(80);
+    Click();
+    Frames(60);
+    Tip({0.17, 1.25, 0.5});
+    EXPECT_TRUE(Hint().starts_with("click for a tube"));
+    Drag({0.17, 1.2, 0.5});
+    Frames(60);
+    EXPECT_EQ(NextUndo(), "Tube");
 }
 
 TEST_F(OwnModel, ASheetIsPulledIntoAHill)
 {
-    while (auto ok = FindText("OK")) { // whatever a box says about the new file
-        Tip(*ok);
-        Click();
-        Frames(30);
-    }
     Take("T_Pencil");
     DrawLoop({{-0.2, 0.8, 0.5}, {0.8, 0.8, 0.5}, {0.8, 0.8, 1.5}, {-0.2, 0.8, 1.5}});
     const auto sheet = Look("sheet");

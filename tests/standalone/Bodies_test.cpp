@@ -156,6 +156,20 @@ TEST_F(Bodies, RefuseWhatTheEngineCantDo)
 }
 
 // This loop crosses itself, so its triangles would need another corner.
+// One arm of a bracket comes to lie on the other: the whole isn't one face any more.
+TEST_F(ModellingTest, AFaceThatLiesOnItselfIsDivided)
+{
+    Run({Face(
+        {{0, 0, 0}, {4, 0, 0}, {4, 0, 1}, {1, 0, 1}, {1, 0, 3}, {4, 0, 3}, {4, 0, 4}, {0, 0, 4}})});
+    Run({Pick(Vector3d{4, 0, 3}), Pick(Vector3d{4, 0, 4}), Move({0, 0, -2.8})});
+    EXPECT_GT(Faces().size(), 1u);
+    double covered = 0;
+    for (double area : Areas())
+        covered += area;
+    EXPECT_LT(covered, 10); // what both arms cover counts once
+    EXPECT_GT(covered, 8);
+}
+
 TEST_F(ModellingTest, AFaceThatCantBeFoldedLeavesItsEdges)
 {
     model.Edit([](ContentEdit& cedit) {

@@ -176,6 +176,20 @@ TEST_F(Drawing, APolygonWithoutAreaBecomesItsEdges)
     EXPECT_THAT(LooseEdges(), SizeIs(2));
 }
 
+TEST_F(Drawing, APolygonThatIsntFlatIsFolded)
+{
+    Run({Face({{0, 0, 0}, {1, 0, 0}, {1, 1, 1}, {0, 0, 1}})});
+    EXPECT_THAT(Faces(), SizeIs(2));
+    EXPECT_THAT(LooseEdges(), IsEmpty());
+}
+
+// As on the inner side of a tube that bends sharply.
+TEST_F(Drawing, APolygonThatCrossesItselfIsAFaceOnOneSideOfTheCrossing)
+{
+    Run({Face({{0, 0, 0}, {4, 0, 0}, {2, 0, 2}, {2, 0, -2}})});
+    EXPECT_THAT(Areas(), Nearly({2}));
+}
+
 TEST_F(Drawing, OneLineClosesFacesInTwoPlanes)
 {
     DrawLoop({At(0, 0), At(1, 0), At(1, 1), At(0, 1)});
