@@ -50,6 +50,18 @@ protected:
         return {pixel(305), pixel(230)};
     }
 
+    void Select(const Place& thing) // alone
+    {
+        const Place beside{0.95, 1.25, 0.75};
+        for (const Place& place : {beside, thing}) {
+            Tip(place);
+            Frames(80);
+            Click();
+            Frames(30);
+        }
+        Tip(beside);
+        Frames(60);
+    }
     void Choose(const std::string& line) // in the menu of the tool
     {
         Menu();
@@ -103,6 +115,21 @@ protected:
             }
             Frames(60);
             EXPECT_EQ(NextUndo(), use.step);
+        }
+    }
+
+    struct Command {
+        Place selected;
+        const char *line, *step;
+    };
+    void ExpectCommands(const std::vector<Command>& commands)
+    {
+        Take("T_Select");
+        for (const Command& command : commands) {
+            SCOPED_TRACE(command.line);
+            Select(command.selected);
+            Choose(command.line);
+            EXPECT_EQ(NextUndo(), command.step);
         }
     }
 
@@ -172,39 +199,25 @@ TEST_F(OwnModel, TakesWhatMovesTurnsAndScales)
     });
 }
 
-TEST_F(OwnModel, TakesTheCommandsOnTheSelection)
+TEST_F(OwnModel, TakesTheCommandsOnGroups)
 {
     Expect({{"T_Box", {{0, 1, 0.6}, {0.6, 1.3, 1}}, "Box"}});
-    Take("T_Select");
-    const Place top{0.3, 1.3, 0.8}, edge{0.3, 1.3, 0.6}, beside{0.95, 1.25, 0.75};
-    auto select = [&](const Place& thing) {
-        for (const Place& place : {beside, thing}) { // nothing, then that
-            Tip(place);
-            Frames(80);
-            Click();
-            Frames(30);
-        }
-        Tip(beside);
-        Frames(60);
-    };
-    struct Command {
-        Place selected;
-        const char *line, *step;
-    };
-    for (const Command& command : {Command{top, "make group", "Make group"},
-                                   {top, "lock group", "Lock/Unlock"},
-                                   {top, "unlock group", "Lock/Unlock"},
-                                   {top, "turn group into component", "Turn group into component"},
-                                   {top, "explode", "Explode"},
-                                   {top, "reverse faces", "Reverse faces"},
-                                   {top, "orient faces", "Orient faces"},
-                                   {edge, "smooth edge", "Smooth edge"}}) {
-        SCOPED_TRACE(command.line);
-        select(command.selected);
-        Choose(command.line);
-        EXPECT_EQ(NextUndo(), command.step);
-    }
-    select(top);
+    const Place top{0.3, 1.3, 0.8};
+    ExpectCommands({{top, "make group", "Make group"},
+                    {top, "lock group", "Lock/Unlock"},
+                    {top, "unlock group", "Lock/Unlock"},
+                    {top, "turn group into component", "Turn group into component"},
+                    {top, "explode", "Explode"}});
+}
+
+TEST_F(OwnModel, TakesTheCommandsOnFacesAndEdges)
+{
+    Expect({{"T_Box", {{0, 1, 0.6}, {0.6, 1.3, 1}}, "Box"}});
+    const Place top{0.3, 1.3, 0.8}, edge{0.3, 1.3, 0.6};
+    ExpectCommands({{top, "reverse faces", "Reverse faces"},
+                    {top, "orient faces", "Orient faces"},
+                    {edge, "smooth edge", "Smooth edge"}});
+    Select(top);
     Choose("hide selection");
     EXPECT_TRUE(FindText("This operation (edit_hide) is not available yet"));
 }
@@ -266,4 +279,94 @@ TEST_F(OwnModel, ASheetIsPulledIntoAHill)
     Frames(60);
     EXPECT_NE(Look("hill").first, sheet.first);
     EXPECT_FALSE(FindText("Geometry error"));
+}
+
+// ── Files ──
+
+namespace {
+
+// Begins with a file, or a new one, and may end at any time.
+class Sitting : public HandTest {
+public:
+    Sitting(const Path& documents, const std::string& local_model)
+        : HandTest(Alone(), {"--documents", documents, "--set", "local_model=" + local_model})
+    {
+        Frames(200);
+    }
+    using HandTest::Drag, HandTest::Frames, HandTest::Hand, HandTest::Hint, HandTest::HoldCommand,
+        HandTest::stage, HandTest::Take, HandTest::Tip;
+
+    void Command(const std::string& name)
+    {
+        HoldCommand(name);
+        Hand({{"primary", false}});
+        Frames(60);
+    }
+
+private:
+    void TestBody() override {}
+};
+
+} // namespace
+
+TEST(LocalFile, HoldsAllThatWasDrawnWhenOneQuitsAtOnce)
+{
+    const TestFolder folder;
+    const std::string file = folder.path / "box.quorvane";
+    peers::WriteFrames(file, peers::MakeBox().frames);
+    const std::array<double, 3> corner_of_tower{0.503, 1.312, -0.003};
+    {
+        Sitting first(folder.path, file);
+        first.Take("T_Pencil");
+        first.Tip({0.5, 1.006, -0.004});
+        EXPECT_EQ(first.Hint(), "line from midpoint");
+        first.Drag({0.5, 1.006, 1.004}); // divides the top
+        first.Take("T_PushPull");
+        first.Tip({0.25, 1.005, 0.5});
+        first.Frames(30);
+        first.Drag({0.25, 1.313, 0.5});
+        first.Frames(30);
+        first.Take("T_Pencil");
+        first.Tip(corner_of_tower);
+        EXPECT_EQ(first.Hint(), "line from vertex");
+        first.Command("Undo");
+        first.Tip(corner_of_tower);
+        EXPECT_EQ(first.Hint(), "line");
+        first.Command("Redo");
+        first.Tip({0.005, 0.003, -0.004});
+        first.Drag({-0.503, 0.002, 0.001});
+        first.stage.Do(R"({"do":"event","name":"quit"})");
+        EXPECT_EQ(first.stage.Quit(), 0);
+    }
+    auto saved = peers::ReadFrames(file);
+    saved.front() = peers::MakeBox().frames.front(); // so that it stands at the same place
+    peers::WriteFrames(file, saved);
+    Sitting second(folder.path, file);
+    second.Take("T_Pencil");
+    second.Tip(corner_of_tower);
+    EXPECT_EQ(second.Hint(), "line from vertex");
+    second.Tip({-0.503, 0.002, 0.001});
+    EXPECT_EQ(second.Hint(), "line from vertex");
+}
+
+TEST(LocalFile, ANewOneIsAnEmptyModelThatCanBeEdited)
+{
+    const TestFolder folder;
+    Sitting sitting(folder.path, "new");
+    const auto records = peers::ReadFrames(folder.path / "Quorvane" / "Untitled 1.quorvane");
+    ASSERT_FALSE(records.empty());
+    EXPECT_EQ(records.front().record["cmd"], "clearmodel");
+    EXPECT_EQ(records.front().record["v"].back(), 2); // groups are opened here
+    EXPECT_EQ(records.back().record["cmd"], "texturescomplete");
+    int found = 0;
+    for (const auto& [record, raw] : records)
+        if (record["cmd"] == "setentities") {
+            EXPECT_TRUE(raw.empty());
+            found++;
+        } else if (record.value("name", "") == "allowed_actions") {
+            for (size_t action = 0; action < record["v"].size(); action++)
+                EXPECT_EQ(record["v"][action], int(action < 3 || action == 11)) << action;
+            found++;
+        }
+    EXPECT_EQ(found, 2);
 }

@@ -173,6 +173,12 @@ Matrix4x4d LocalModel::Th_SwapModelAxes(const Matrix4x4d& matrix)
     return std::exchange(axes, matrix);
 }
 
+void LocalModel::Th_UpdateTexture(const CMat& cmat)
+{
+    textures.push_back(cmat.texture);
+    ModelEditor::Th_UpdateTexture(cmat);
+}
+
 void LocalModel::Th_Warning(const std::string& msg)
 {
     warnings.push_back(msg);

@@ -72,6 +72,7 @@ public:
     std::vector<int> feedbacks;
     std::vector<std::string> warnings;
     int changes_told = 0;
+    std::vector<std::shared_ptr<const QCommand>> textures;  // each that was shown anew
     std::vector<std::shared_ptr<SourceMaterial>> materials; // of the model's table
 
     // Called before each operation of the engine's callback; may throw in its place.
@@ -89,6 +90,7 @@ public:
     std::shared_ptr<SourceMaterial> Th_GetSourceMaterial(const std::string& name) override;
     NoteUpdates Th_ApplyNotes(const NoteUpdates& updates) override;
     void Th_Warning(const std::string& msg) override;
+    void Th_UpdateTexture(const CMat& cmat) override;
     void Th_SetFacesEdges(const CDefRef& cdef, FaceEdgeList new_face_edge_definitions,
                           std::optional<std::vector<GroupRef>> opt_new_group_definitions,
                           std::vector<int> removed_indices) override;

@@ -87,6 +87,21 @@ TEST_F(Painting, ATextureIsAsLargeAsItsPicture)
     EXPECT_EQ(Table().at(0).qdef->width, -1);
 }
 
+TEST_F(Painting, AnUndoneTextureShowsTheOneBefore)
+{
+    Add("m", "Wood");
+    auto texture = For<KSetMaterialTexture>("m");
+    std::vector<std::shared_ptr<const QCommand>> set;
+    for (int size : {8, 16}) {
+        texture->rawdata = Picture(size, size);
+        model.Run({texture});
+        set.push_back(Table().at(0).texture);
+    }
+    model.Undo();
+    model.Redo();
+    EXPECT_THAT(model.textures, ElementsAre(set[0], set[1], set[0], set[1]));
+}
+
 TEST_F(Painting, NamesThatAreTakenGetANumber)
 {
     for (const char* name : {"Brick", "Brick 2", "Tile 2", "Tile 3", "Slate 123456789"})

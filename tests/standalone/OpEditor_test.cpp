@@ -4,6 +4,8 @@
 
 #include <gmock/gmock.h>
 
+#include "navigation/LessonManager1.h"
+#include "navigation/PhotoImageFrame.h"
 #include "standalone/C_Erase.h"
 #include "standalone/C_Pencil.h"
 #include "standalone/LocalModel.h"
@@ -440,8 +442,11 @@ TEST_F(OpEditorTest, RefusesWhatItCannotDoAndWhatIsNoNumber)
 {
     const std::string before = ModelDump(model);
     EXPECT_THROW(model.Run({NewRecord<KSimpleCommand>("edit_hide")}), MissingOperation);
-    auto save = NewRecord<KSave>();
-    EXPECT_THROW(model.Run({save}), std::runtime_error);
+    for (const Record& record :
+         {Record(NewRecord<KSave>()), Record(NewRecord<PhotoImageFrame::KSavePhoto>()),
+          Record(NewRecord<QuorvaneTutorial::LessonManager1::KTutorial>())})
+        EXPECT_THAT([&] { model.Run({record}); }, testing::ThrowsMessage<std::runtime_error>(
+                                                      testing::StartsWith("not supported: ")));
     auto vertices = NewRecord<KPickVertices>();
     vertices->v_list = {0, 0, std::numeric_limits<double>::infinity()};
     EXPECT_THROW(model.Run({vertices}), BadInternalState);

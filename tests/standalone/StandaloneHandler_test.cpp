@@ -180,11 +180,14 @@ TEST_F(StandaloneHandlerTest, TriesAgainAfterASaveThatFailed)
     EXPECT_THAT(Written(), IsEmpty());
     EXPECT_TRUE(FramesUntil([&] { return !boxes.shown.empty(); }));
     EXPECT_THAT(boxes.shown, ElementsAre(HasSubstr("Save Error (red): Failed to write '/models/")));
-    EXPECT_EQ(StandaloneHandler::AnyUnsavedChanges(), true);
+    auto comes_to = [&](bool unsaved) { // no answer while the model is being changed
+        return FramesUntil([=] { return StandaloneHandler::AnyUnsavedChanges() == unsaved; });
+    };
+    EXPECT_TRUE(comes_to(true));
     disk.full = false;
     Hub().IssueAutoSave();
+    EXPECT_TRUE(comes_to(false));
     EXPECT_THAT(Written(), ElementsAre(1u));
-    EXPECT_EQ(StandaloneHandler::AnyUnsavedChanges(), false);
     logged_exceptions = 1;
 }
 
