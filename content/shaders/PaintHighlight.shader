@@ -28,12 +28,9 @@ uniform vec4 g_vOutlineColor;
 uniform vec4 _Pattern; // 0 stripes, 1 crossed stripes, 2 dots; how much of the face they take
 in vec3 world, side;
 out vec4 result;
-void main()
+
+vec4 pattern(vec2 at)
 {
-    vec3 n = abs(side);
-    vec2 at = n.y > n.x && n.y > n.z ? world.xz : n.x > n.z ? world.zy : world.xy;
-    float step = 0.06 * exp2(floor(log2(max(distance(world, e_camera_position), 0.25))));
-    at /= step;
     // 0 in the middle of a stripe or dot, 1 between two of them.
     float across = abs(fract(at.x + at.y) * 2.0 - 1.0);
     if (_Pattern.x > 1.5)
@@ -44,6 +41,16 @@ void main()
     float inside = clamp(0.5 - edge / soft, 0.0, 1.0);
     float border = clamp(0.5 - (abs(edge) - 0.05) / soft, 0.0, 1.0);
     vec3 rim = edge < 0.0 ? vec3(1.0) : vec3(0.05);
-    result = vec4(g_vOutlineColor.rgb, g_vOutlineColor.a * mix(0.12, 0.85, inside));
-    result = mix(result, vec4(rim, 0.8 * g_vOutlineColor.a), border);
+    vec4 color = vec4(g_vOutlineColor.rgb, g_vOutlineColor.a * mix(0.12, 0.85, inside));
+    return mix(color, vec4(rim, 0.8 * g_vOutlineColor.a), border);
+}
+
+void main()
+{
+    vec3 n = abs(side);
+    vec2 at = n.y > n.x && n.y > n.z ? world.xz : n.x > n.z ? world.zy : world.xy;
+    float far = log2(max(distance(world, e_camera_position), 0.25));
+    at /= 0.06 * exp2(floor(far));
+    // Where the next step begins, one size fades into the other.
+    result = mix(pattern(at), pattern(at * 0.5), smoothstep(0.75, 1.0, fract(far)));
 }
