@@ -29,6 +29,7 @@ protected:
     ~Channels() override
     {
         channel->Close();
+        Until([this] { return closed; }); // its handlers write here
         inner::SettleFrames(0);
     }
 
