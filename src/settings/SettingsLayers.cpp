@@ -28,6 +28,7 @@ using Layer = SettingsLayers::Layer;
 
 constexpr const char* DEFAULT_LAYER = "Layer0";
 constexpr float HIDDEN = 0.57f; // opacity
+constexpr Color FIXED{0.6f, 0.62f, 0.66f, 1};
 
 Model& TheModel()
 {
@@ -196,8 +197,11 @@ void SettingsLayers::FillLine(LayerLine& line, const Layer& item, bool switchabl
         ChangeLayerVisibility(is_first, item, visible, false);
     });
     toggle.interactable = switchable;
-    if (auto hint = toggle.object->Get<HintInPopupDialog>(); hint && !switchable)
-        Destroy(hint);
+    if (!switchable) {
+        toggle.mark->color = FIXED;
+        if (auto hint = toggle.object->Get<HintInPopupDialog>())
+            Destroy(hint);
+    }
     if (!item->Visible())
         line.line->words->color.a = toggle.mark->color.a = HIDDEN;
 }
