@@ -1,7 +1,7 @@
 #include "vrui/SettingsDialog.h"
 
-#include "core/NotYet.h"
 #include "core/SceneLoader.h"
+#include "engine/frame/Log.h"
 
 using namespace engine;
 
@@ -37,7 +37,7 @@ void SettingsDialog::ActivatePage(SettingsPage wanted)
 {
     const auto chosen = size_t(wanted);
     if (!allPages.at(chosen)) {
-        NotYet("page " + std::to_string(chosen) + " of the settings");
+        engine::Log::Warning("The settings have no page " + std::to_string(chosen));
         return;
     }
     activated = true;

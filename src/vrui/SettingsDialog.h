@@ -30,7 +30,7 @@ class SettingsDialog : public engine::Component {
 public:
     // ── Set in the template ──
     engine::Ref<engine::Text> titleText;
-    // By SettingsPage; none where nobody has built the page.
+    // By SettingsPage; none where the program lacks the page's room.
     std::vector<engine::Ref<PageDlg>> allPages;
     std::vector<engine::Ref<engine::Button>> allTabs;
     std::vector<engine::Ref<engine::SceneObject>> tabMarks; // of the page that shows
@@ -38,7 +38,7 @@ public:
     // Opens it near the hand, in place of one that is open.
     static void Open(Controller& ctrl, SettingsPage page);
     static void Open(Controller& ctrl);   // with the page that was seen last
-    void ActivatePage(SettingsPage page); // one that nobody has built: nothing changes
+    void ActivatePage(SettingsPage page); // one that isn't there: nothing changes
 
     // Each does nothing while the dialog is closed.
     template <class T>
