@@ -27,10 +27,20 @@ namespace {
 // nobody runs it any more.
 void RunInMainThread(std::function<void()> step)
 {
-    auto task = std::make_shared<std::packaged_task<void()>>(std::move(step));
-    auto done = task->get_future();
-    SceneLoader::OneShotEvent([task = std::move(task)] { (*task)(); });
-    done.get();
+    auto done = std::make_shared<std::promise<void>>();
+    auto ended = done->get_future();
+    std::exception_ptr failure; // the main thread lets go of it before it says that it is done
+    SceneLoader::OneShotEvent([&failure, done = std::move(done), step = std::move(step)] {
+        try {
+            step();
+        } catch (...) {
+            failure = std::current_exception();
+        }
+        done->set_value();
+    });
+    ended.get();
+    if (failure)
+        std::rethrow_exception(failure);
 }
 
 // Somebody gave the file another name, or removed it. It mustn't come back.
