@@ -55,8 +55,8 @@ struct Program : TransformTest<Tool> {
             time = Seconds() - start;
         }
         camera->SetEnabled(true);
-        std::nth_element(times.begin(), times.begin() + 150, times.end());
-        return times[150];
+        std::nth_element(times.begin(), times.begin() + 30, times.end());
+        return times[30]; // others use the machine, too
     }
     DrawCounters Drawn(int frames)
     {
