@@ -100,6 +100,27 @@ TEST_F(Carrying, AFaceAndItsCopies)
     EXPECT_EQ(edit[2]["op_name"], "Copy Steps");
 }
 
+TEST_F(Carrying, ACornerTakesItsFacesAlong)
+{
+    Load(peers::MakeBox());
+    Take("T_Move");
+    Tip({1, 1, 1});
+    Frames(20);
+    Press({1.009, 1.009, 1.009}); // no other place near it keeps the faces flat
+    Frames(20);
+    for (const auto& frame : peer.Received())
+        EXPECT_NE(frame.record.at("cmd"), "edit_move");
+    Tip({1, 1, 1});
+    Frames(20);
+    Press({1.06, 1.05, 1.07}, [&] { Keep("move a corner"); });
+    std::vector<int> faces;
+    for (const Json& record : Edit())
+        if (record["cmd"] == "edit_pick_vertices")
+            faces.push_back(record["id"]);
+    std::sort(faces.begin(), faces.end());
+    EXPECT_EQ(faces, (std::vector{22, 24, 25}));
+}
+
 TEST_F(Carrying, AGroupsCornersStickToTheBox)
 {
     Load(BoxAndGroup({2, 0.2, 0.7}, 0.5));
