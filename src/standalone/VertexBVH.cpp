@@ -96,8 +96,10 @@ constexpr double CELL_SIZE = 1.0 / 512; // m
 
 VertexBVH::Cell VertexBVH::CellOf(const Vector3d& point)
 {
+    // People draw in round numbers. These lie well inside a cell, not between eight.
+    constexpr double ASIDE = 0.37;
     auto number = [](double x) {
-        return int64_t(std::floor(std::clamp(x, -1e12, 1e12) / CELL_SIZE));
+        return int64_t(std::floor(std::clamp(x, -1e12, 1e12) / CELL_SIZE + ASIDE));
     };
     return {number(point.x), number(point.y), number(point.z)};
 }
