@@ -37,6 +37,15 @@ double Once(F&& run) // seconds
     return Seconds() - start;
 }
 
+template <class F>
+double Best(F&& run) // of several: what else the machine does is left out
+{
+    double best = Once(run);
+    for (int i = 0; i < 4; ++i)
+        best = std::min(best, Once(run));
+    return best;
+}
+
 // How many times the first, smaller run's.
 double Times(const char* what, double took)
 {
@@ -122,12 +131,11 @@ void ParseALargeFile(benchmark::State& state)
             while (file.Read(piece) > 0) {
             }
         };
-        read(); // the system holds it in memory from now on
-        const double bytes = Once(read);
+        const double bytes = Best(read);
         auto in_use = [] { return double(mallinfo2().uordblks + mallinfo2().hblkhd) / SIZE; };
         const double before = in_use();
         double most = before;
-        const double records = Once([&] {
+        const double records = Best([&] {
             ModelFileReader file(path);
             while (const auto record = file.Next())
                 most = std::max(most, in_use());
