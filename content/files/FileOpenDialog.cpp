@@ -105,6 +105,6 @@ ENGINE_TEMPLATE("Dialogs/FileOpenDialog", [](SceneObject& root) {
     dialog->enableMeInSketchup =
         AddAdvice(right, "Not Enabled",
                   "Your desktop doesn't show its files yet.\n\nAllow it in the settings of the "
-                  "Quorvane extension inside SketchUp, then open this window again.");
+                  "Quorvane extension there, then open this window again.");
 })
 static const bool FILE_BROWSER = AddDialog("Dialogs/FileOpenDialog");

@@ -182,8 +182,9 @@ void CloudModelDlg::RefreshDialog()
         if (models.account_name)
             AddAccountLine(*models.account_name);
         AddModels(models.account_models);
-        emptyText->text = "This account has no models yet.\nUpload one from SketchUp: 'Upload file "
-                          "to cloud' in the 'Quorvane' menu.";
+        emptyText->text =
+            "This account has no models yet.\nUpload one from your desktop: 'Upload file "
+            "to cloud' in the 'Quorvane' menu.";
     } else if (current_page == OnHeadset) {
         AddFiles();
         emptyText->text =
@@ -378,8 +379,8 @@ void CloudModelDlg::RefreshSessionBtn()
     const State state = session->State();
     sessionCodeText->text = session->Code().empty() ? " ..." : session->Code();
     sessionStateText->text = state == State::Connecting  ? "getting a code..."
-                             : state == State::Connected ? "waiting for SketchUp"
-                                                         : "connected to SketchUp";
+                             : state == State::Connected ? "waiting for your desktop"
+                                                         : "connected to your desktop";
 }
 
 // ── Name and hands ──

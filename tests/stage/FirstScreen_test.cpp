@@ -308,7 +308,7 @@ TEST_F(FirstScreen, LeavesALinkAloneThroughWhichADesktopWorks)
     headset->Tip({0, 1.3, 0.45});
     ASSERT_TRUE(headset->Shows("choose tool"));
     headset->OpenMainMenu();
-    EXPECT_TRUE(headset->FindText("connected to SketchUp"));
+    EXPECT_TRUE(headset->FindText("connected to your desktop"));
     headset->PressObject("Close");
     headset->Take("T_Pencil");
     headset->Tip({0, 0, 0});
