@@ -176,11 +176,17 @@ void Peer::Continue(const std::string& until, const SendLook& look)
     }
 }
 
-void Peer::Flush(double within)
+bool Peer::IsWritten(double within)
 {
     std::unique_lock hold(lock);
-    const bool done = changed.wait_until(
-        hold, In(within), [this] { return ended || (outgoing.empty() && !writing); });
+    return changed.wait_until(hold, In(within),
+                              [this] { return ended || (outgoing.empty() && !writing); });
+}
+
+void Peer::Flush(double within)
+{
+    const bool done = IsWritten(within);
+    std::lock_guard hold(lock);
     if (ended && !outgoing.empty())
         throw std::runtime_error("the link ended before all was written");
     if (!done)

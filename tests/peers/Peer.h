@@ -41,7 +41,8 @@ public:
     void SendModel(const Model& model, const std::string& until = {}, const SendLook& look = {},
                    bool update = false);
     void Continue(const std::string& until = {}, const SendLook& look = {});
-    void Flush(double within = 60); // returns when all is written
+    void Flush(double within = 60);    // returns when all is written
+    bool IsWritten(double within = 0); // or never will be, since the link has ended
 
     // Takes the oldest unread record whose fields match; none when time is up or the link ended.
     std::optional<Frame> Wait(const Json& fields, double within = 5);

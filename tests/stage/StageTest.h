@@ -15,8 +15,10 @@ protected:
 
     explicit StageTest(std::vector<std::string> arguments = {}) : stage(std::move(arguments)) {}
 
+    // The first one sees what the desktop has sent, unless that's more than the link holds.
     void Frames(int n, double dt = 1 / 72.0)
     {
+        peer.IsWritten(2);
         stage.Do(Json{{"do", "frames"}, {"n", n}, {"dt", dt}}.dump());
     }
     template <class Holds>

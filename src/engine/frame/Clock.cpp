@@ -2,6 +2,7 @@
 
 #include <list>
 
+#include <poll.h>
 #include <pthread.h>
 
 #include "engine/frame/Drive.h"
@@ -34,6 +35,7 @@ struct Time {
     std::condition_variable news;
     std::list<Waiter*> waiters;
     std::list<Steady::time_point> starting;
+    std::vector<pollfd> sockets; // at which threads wait for a peer's next words
     int busy = 0;
     uint64_t question = 0, activity = 0;
 
@@ -182,12 +184,14 @@ Busy::~Busy()
     time.news.notify_all();
 }
 
-inner::Away::Away() : busy(busy_here)
+inner::Away::Away(int socket) : busy(busy_here), socket(socket)
 {
     auto& time = TheTime();
     std::lock_guard guard(time.lock);
     Started(time);
     time.busy -= busy;
+    if (socket >= 0)
+        time.sockets.push_back({socket, POLLIN, 0});
     time.news.notify_all();
 }
 inner::Away::~Away()
@@ -196,6 +200,8 @@ inner::Away::~Away()
     std::lock_guard guard(time.lock);
     time.busy += busy;
     time.activity++;
+    if (socket >= 0)
+        time.sockets.erase(std::ranges::find(time.sockets, socket, &pollfd::fd));
 }
 
 std::thread StartThread(std::string name, std::function<void()> body)
@@ -274,7 +280,7 @@ bool WaitUntilIdle(double seconds)
     uint64_t question = 0, activity = 0;
     for (;;) {
         auto now = Steady::now();
-        bool busy = time.busy > 0;
+        bool busy = time.busy > 0 || poll(time.sockets.data(), time.sockets.size(), 0) > 0;
         for (auto started : time.starting)
             busy = busy || now < started || now - started < STARTING;
         // Whoever waits for work is asked whether some has come. If anyone did anything since the

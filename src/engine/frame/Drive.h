@@ -19,16 +19,16 @@ void Settle();        // does so
 bool TakeUnsettled(); // whether it has waited in vain since the last call
 
 // While it lives, its thread waits for something outside the program, a peer or a server, and its
-// Busy doesn't count.
+// Busy doesn't count. What lies in that socket unread does.
 class Away {
 public:
-    Away();
+    explicit Away(int socket = -1);
     ~Away();
     Away(const Away&) = delete;
     Away& operator=(const Away&) = delete;
 
 private:
-    int busy;
+    int busy, socket;
 };
 void EndProgram(); // runs on_quit, once; no frame follows
 void Restart();    // tests: frames run again

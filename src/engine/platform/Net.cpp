@@ -163,16 +163,16 @@ std::unique_ptr<TcpSocket> TcpSocket::Connect(Address to)
 
 int TcpSocket::Receive(std::span<uint8_t> into)
 {
-    ssize_t count = 0;
-    int reason = 0;
     {
-        inner::Away away;
-        do
-            count = recv(socket.Get(), into.data(), into.size(), 0);
-        while (count < 0 && errno == EINTR);
-        reason = errno;
+        inner::Away away(socket.Get()); // it counts as idle only while there is nothing to read
+        pollfd readable{socket.Get(), POLLIN, 0};
+        while (poll(&readable, 1, -1) < 0 && errno == EINTR)
+            ;
     }
-    errno = reason;
+    ssize_t count = 0;
+    do
+        count = recv(socket.Get(), into.data(), into.size(), 0);
+    while (count < 0 && errno == EINTR);
     return static_cast<int>(count);
 }
 
