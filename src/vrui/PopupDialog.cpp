@@ -20,6 +20,7 @@ RunState<Ref<PopupDialog>> temporary;
 constexpr float BEHIND_HAND = 0.02f;                  // metres from the tip, away from the head
 constexpr float BEFORE_ANCHOR = 0.04f;                // metres
 constexpr float TAP_MOVES = 0.005f, TAP_LASTS = 0.2f; // metres and seconds, at most
+constexpr float HAND_RESTS = 0.03f;                   // metres that it moves, at most
 constexpr float LOWEST = 0.65f, HIGHEST = 1.65f;      // of the middle of a dialog
 
 void ForgetTemporary()
@@ -183,13 +184,15 @@ Task PopupDialog::FollowMenuOnController(Ref<Controller> follow_ctrl, bool inv,
     const Vector3 opened_at = follow_ctrl->position();
     while (menu_initially_pressed && follow_ctrl && follow_ctrl->isReady()) {
         const bool inside = canvas->IsInBounds(*follow_ctrl);
+        const float moved = glm::distance(follow_ctrl->position(), opened_at);
         if (_MenuPressed(*follow_ctrl, inv)) {
-            const float moved = glm::distance(follow_ctrl->position(), opened_at);
             if (inside && (moved > TAP_MOVES || Timed::time() - opened > TAP_LASTS))
                 break;
         } else {
+            // Before a wall it stands away from the hand that opened it.
             auto tools = Offered<ToolFrame>();
-            if (!inside && !(tools && tools->CtrlIsOver(*follow_ctrl, *canvas))) {
+            if (!inside && moved > HAND_RESTS &&
+                !(tools && tools->CtrlIsOver(*follow_ctrl, *canvas))) {
                 DoCloseDialog();
                 co_return;
             }

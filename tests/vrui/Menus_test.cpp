@@ -165,6 +165,25 @@ TEST_F(Menus, StandsWithItsFirstLineAtThePlace)
     ExpectNear(canvas->PointToWorld({0, canvas->Area().height / 2, 0}), {0, 1.216f, 0.96f});
 }
 
+TEST_F(Menus, StaysWhereItStandsAwayFromTheHandThatTappedForIt)
+{
+    struct : IModelSight { // a wall right behind the hand
+        float FreeWay(Vector3, Vector3) const override { return 0; }
+    } model;
+    Offer<IModelSight>(&model);
+    TipAt({0, 0.9f, 0.4f});
+    Frames(2);
+    Menu(true);
+    Frames(2);
+    PopupMenu::ShowPopup(Controller::GetController(1), std::vector<Item>(9, Item("Line", [] {})));
+    Frames(2);
+    EXPECT_FALSE(OpenCanvas()->IsInBounds(*Controller::GetController(1)));
+    Menu(false);
+    Frames(4);
+    EXPECT_TRUE(IsOpen());
+    TakeBack<IModelSight>(&model);
+}
+
 TEST_F(Menus, AWallDoesNotHideWhatAHandOpensAtIt)
 {
     struct : IModelSight { // facing the head, and a step on which one looks down
