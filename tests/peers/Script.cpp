@@ -52,6 +52,7 @@ std::vector<Block> BlocksOf(const Json& line)
             block.animation =
                 Animation{one["animation"].at(0), one["animation"].at(1), one["animation"].at(2)};
         block.attrs = one.value("attrs", block.attrs);
+        block.locked = one.value("locked", false);
         blocks.push_back(block);
     }
     return blocks;

@@ -37,7 +37,7 @@ Connects to a headset, streams the model (square), prints each record received a
        "text_at":[x,y,z],"text":…,"leader":"plain"|"dot"|"arrow","sound":true}, all in metres with
        Y up, and "extension", the desktop's version (280000). "blocks" takes "blocks", a list of
        {"at":[x,y,z],"size":1,"inside":number of an earlier block, from 0,
-       "animation":[variable,minimum,maximum],"attrs":[key,value,…]}, in metres and degrees
+       "animation":[variable,minimum,maximum],"attrs":[key,value,…],"locked":true}, in metres and degrees
     {"do":"flush"}
     {"do":"wait","record":{…},"within":5,"save":FILE}
     {"do":"received"}
