@@ -41,7 +41,7 @@ struct Recomputed {
             if (std::isfinite(float(result)))
                 cell->value = DoubleOrString::FromDouble(result);
         } catch (const Parser::AnimationError& error) {
-            report(error.In(context).what());
+            report(error.InWords(context));
         }
     }
 };
@@ -206,9 +206,13 @@ std::string AnimationContext::GetAttr(const GroupDefinition& gdef, const std::st
 {
     return gdef.GetDynCompValue(key).value_or("");
 }
-bool AnimationContext::HasGotOnClick(const GroupDefinition& gdef)
+bool AnimationContext::HasGotOnClick(const GroupDefinition& gdef) // each search asks each group
 {
-    return gdef.dyn_comp_attrs && !IsBlank(GetAttr(gdef, "onclick"));
+    const auto* attrs = gdef.TryGetDynCompAttributes();
+    if (!attrs)
+        return false;
+    const auto formula = attrs->find("onclick");
+    return formula != attrs->end() && !IsBlank(formula->second);
 }
 bool AnimationContext::GroupIsClickable(const GroupDefinition& gdef)
 {
@@ -254,7 +258,7 @@ bool AnimationContext::State::ComputeAnimations(const Group& central_ggeom)
         CompilationContext& names = dependents.ContextOf(central_ggeom);
         names.Compile(*names.Parse(ToUtf16(source), context), &recorded).ComputeVoid();
     } catch (const Parser::AnimationError& error) {
-        report(error.In(context).what());
+        report(error.InWords(context));
         return false;
     }
 

@@ -120,12 +120,14 @@ void Animator::StartAnimate()
 {
     saved_position = transform->LocalPosition();
     saved_rotation = transform->LocalRotation();
+    saved_angles = complex_rotation;
 }
 
 void Animator::Cancel()
 {
     transform->SetLocalPosition(saved_position);
     transform->SetLocalRotation(saved_rotation);
+    complex_rotation = saved_angles;
     Moved();
 }
 
@@ -153,9 +155,19 @@ void Animator::UpdatePosition(int axis, float metres)
     Moved();
 }
 
+// Two sets of angles give the same rotation. The one nearer to what was last set lets a lid that
+// has opened beyond a right angle close the way it came.
 Vector3 Animator::GetCurrentRotation() const
 {
-    return EulerDegrees(transform->LocalRotation()) * neg_sign;
+    const Vector3 found = EulerDegrees(transform->LocalRotation()) * neg_sign;
+    const Vector3 other(180 - found.x, found.y + 180, found.z + 180);
+    auto away = [this](const Vector3& angles) {
+        float all = 0;
+        for (int axis = 0; axis < 3; ++axis)
+            all += std::abs(std::remainder(angles[axis] - complex_rotation[axis], 360.0f));
+        return all;
+    };
+    return away(other) < away(found) ? other : found;
 }
 
 void Animator::UpdateRotation(Vector3 degrees)

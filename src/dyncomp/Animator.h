@@ -59,6 +59,7 @@ private:
     Matrix4x4d to_group = Matrix4x4d::identity; // from the model, at rest
     engine::Vector3 saved_position{0};
     engine::Quaternion saved_rotation{1, 0, 0, 0};
+    engine::Vector3 saved_angles{0};
     float neg_sign = -1;                    // of the angles; +1 for a mirrored group
     int hs_anim = 0;                        // its slot; 0: none
     uint64_t moved_in = 0, uploaded_in = 0; // numbers of flushes

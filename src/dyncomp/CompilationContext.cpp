@@ -10,6 +10,13 @@ namespace {
 
 constexpr std::u16string_view PARENT = u"parent";
 
+// Long names before many "!" would else stop the picture. Usual ones cost nothing.
+void SpendOnComparing(size_t letters)
+{
+    constexpr size_t FASTER = 64; // times, than making texts
+    formula_work::Spend(letters / FASTER);
+}
+
 // Attributes that people see; the others say how these behave.
 bool IsVisible(const std::string& key)
 {
@@ -75,10 +82,13 @@ DynComponents::Component DynComponents::Children::Find(const std::u16string& low
 
 size_t DynComponents::Children::LongestAtEndOf(std::u16string_view lower_case) const
 {
-    for (const size_t length : lengths)
-        if (length <= lower_case.size() &&
-            by_name.contains(std::u16string(lower_case.substr(lower_case.size() - length))))
+    for (const size_t length : lengths) {
+        if (length > lower_case.size())
+            continue;
+        SpendOnComparing(length);
+        if (by_name.contains(std::u16string(lower_case.substr(lower_case.size() - length))))
             return length;
+    }
     return 0;
 }
 
@@ -133,6 +143,7 @@ size_t CompilationContext::LongestAtEndOf(Parser::TextView lower_case) const
 {
     size_t longest = inside->LongestAtEndOf(lower_case);
     auto try_name = [&](std::u16string_view name) {
+        SpendOnComparing(std::min(name.size(), lower_case.size()));
         if (lower_case.ends_with(name)) // also with none
             longest = std::max(longest, name.size());
     };

@@ -7,8 +7,9 @@
 
 namespace formula_work {
 
-void Begin();               // a click, or a frame
-void Spend(size_t letters); // Parser::AnimationError when it is too much
+void Begin();                  // a click, or a frame
+bool TrySpend(size_t letters); // false: that is too much
+void Spend(size_t letters);    // Parser::AnimationError when it is too much
 
 // A text that grows.
 class Letters {

@@ -388,11 +388,17 @@ void formula_work::Begin()
 {
     work->letters_left = MOST_LETTERS;
 }
-void formula_work::Spend(size_t letters)
+bool formula_work::TrySpend(size_t letters)
 {
     if (letters > work->letters_left)
-        throw Parser::AnimationError({}, "the texts are too long");
+        return false;
     work->letters_left -= letters;
+    return true;
+}
+void formula_work::Spend(size_t letters)
+{
+    if (!TrySpend(letters))
+        throw Parser::AnimationError({}, "the texts are too long");
 }
 
 // As a 32-bit number. What is too large becomes the nearest one, but infinity the lowest.

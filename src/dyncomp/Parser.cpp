@@ -2,6 +2,7 @@
 
 #include <unicode/uchar.h>
 
+#include "dyncomp/FormulaWork.h"
 #include "engine/platform/Text.h"
 
 using namespace engine;
@@ -26,10 +27,10 @@ int LevelOf(std::u16string_view op)
 
 } // namespace
 
-Parser::AnimationError::AnimationError(Context context, std::string msg)
-    : std::runtime_error((context ? context() + ": " : "") + msg), context(std::move(context)),
-      msg(std::move(msg))
+std::string Parser::AnimationError::InWords(const Context& formula) const
 {
+    const Context& where = context ? context : formula;
+    return (where ? where() + ": " : "") + msg;
 }
 
 ValueBuilder Parser::AnimationError::Lazy() const
@@ -319,16 +320,13 @@ Parser::NodeRef Parser::ParseOnce()
 // taken for a part of it, as often as that helps.
 Parser::NodeRef Parser::Parse(Text whole)
 {
-    constexpr size_t MOST_LETTERS = 2'000'000; // read again and again, in all
     source = std::move(whole);
     source.resize(std::min(source.find(u'\0'), source.size()));
-    size_t letters = 0;
     while (true) {
         try {
             return ParseOnce();
         } catch (const AnimationError& error) {
-            letters += source.size();
-            if (last_quote == 0 || letters > MOST_LETTERS)
+            if (last_quote == 0 || !formula_work::TrySpend(source.size()))
                 return std::make_shared<ErrorNode>(error);
             source.insert(last_quote, 1, u'\\');
         } catch (const TooDeep&) {

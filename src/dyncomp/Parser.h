@@ -6,8 +6,8 @@
 // Formulas come with the model, and may hold anything. A faulty one never fails here: it is an
 // error when its value is computed. Main thread.
 
+#include <exception>
 #include <memory>
-#include <stdexcept>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -25,15 +25,17 @@ public:
     // and freeing it, which go down level by level, need less than a megabyte of stack for it.
     static constexpr int DEEPEST = 2000;
 
-    class AnimationError : public std::runtime_error { // "context: message"
+    // Where it stands is written only for people: a long formula may have an error in each name.
+    class AnimationError : public std::exception {
     public:
-        AnimationError(Context context, std::string msg);
-        ValueBuilder Lazy() const; // fails with it when it is computed
-        // In that formula, if it doesn't know better.
-        AnimationError In(const Context& formula) const
+        AnimationError(Context context, std::string msg)
+            : context(std::move(context)), msg(std::move(msg))
         {
-            return {context ? context : formula, msg};
         }
+        const char* what() const noexcept override { return msg.c_str(); }
+        // "context: message"; in that formula, if it doesn't know better.
+        std::string InWords(const Context& formula = {}) const;
+        ValueBuilder Lazy() const; // fails with it when it is computed
 
     private:
         Context context;

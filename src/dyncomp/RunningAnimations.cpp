@@ -284,7 +284,7 @@ private:
                 const std::string one = RichText(ShortenedForBox(ToUtf8(alert())));
                 text += (text.empty() ? "" : "\n\n") + one;
             } catch (const Parser::AnimationError& error) {
-                report(error.what());
+                report(error.InWords());
             }
         }
         if (text.empty())

@@ -167,6 +167,16 @@ TEST_F(AnimationTest, AHandThatIsLostTakesNothingAlong)
     EXPECT_NEAR(Animator::FindAnimator(group)->GetCurrentPosition().x, 0, 1e-4);
 }
 
+TEST_F(AnimationTest, ALidThatOpensBeyondARightAngleClosesAgain)
+{
+    Load(peers::MakeBlocks({{.at = {0, 0, 1}, .animation = peers::Animation{3, 0, 120}}}));
+    for (float degrees : {-120, 0}) {
+        Play(Find(0));
+        const Quaternion now = Animator::FindAnimator(Find(0))->transform->LocalRotation();
+        EXPECT_GT(std::abs(glm::dot(now, Euler({degrees, 0, 0}))), 0.9999f) << degrees;
+    }
+}
+
 TEST_F(AnimationTest, TurningGroupsFollowTheHandMirroredOrNot)
 {
     Load(peers::MakeBlocks({{.at = {0, 0, 1}, .animation = peers::Animation{5, 0, 0}}}));

@@ -30,7 +30,7 @@ inline std::string Compute(const Group& group, std::string_view formula)
         const auto node = names.Parse(engine::ToUtf16(formula), where);
         return engine::ToUtf8(names.Compile(*node).ComputeString()());
     } catch (const Parser::AnimationError& error) {
-        const std::string text = error.what();
+        const std::string text = error.InWords();
         return text.starts_with("here: ") ? "! " + text.substr(6) : text;
     }
 }

@@ -230,4 +230,11 @@ TEST_F(Formulas, ThatGrowWithoutEndAreEnded)
               "the texts are too long");
     const std::string quotes = "\"" + Repeated("a\"b \"", 100000);
     EXPECT_NE(Compute(component, quotes), "") << "missing backslashes aren't searched for ever";
+    std::vector<Group> names;
+    for (int length = 1; length < 2000; ++length)
+        names.push_back(MakeComponent({"_name", std::string(size_t(length), 'a')}));
+    EXPECT_EQ(Compute(MakeComponent({}, names), Repeated("a", 2000) + Repeated(" b!", 200000)),
+              "the texts are too long");
+    EXPECT_EQ(Compute(component, "concatenate(" + Repeated("nosuch,", 200000) + ")"),
+              "! no attribute 'nosuch'");
 }
