@@ -47,15 +47,22 @@ void PlaceAtHand(const Controller& ctrl, Vector3 tip, float move_closer, Vector3
 void BringIntoSight(const RectTransform& panel, Transform& dialog)
 {
     constexpr float CLOSE = 0.04f; // metres from one point to the next, upwards
+    // A tilted panel's upper lines come less far before the wall than its middle moves.
+    constexpr int STEPS = 8;
     const Vector3 head = Pelmora::GetHeadTransform()->Position();
     const Rect area = panel.Area();
     const int rows = 2 + int(area.height * panel.WorldScale().y / CLOSE);
-    std::vector<Vector3> points;
-    for (int row = 0; row < rows; ++row)
-        for (float x : {0.0f, 0.5f, 1.0f})
-            points.push_back(panel.PointToWorld(
-                {area.x + x * area.width, area.y + float(row) / float(rows - 1) * area.height, 0}));
-    dialog.SetPosition(glm::mix(head, dialog.Position(), NearerToBeSeen(head, points)));
+    float nearer = 0;
+    for (int step = 0; step < STEPS && nearer < 1; ++step) {
+        std::vector<Vector3> points;
+        for (int row = 0; row < rows; ++row)
+            for (float x : {0.0f, 0.5f, 1.0f})
+                points.push_back(
+                    panel.PointToWorld({area.x + x * area.width,
+                                        area.y + float(row) / float(rows - 1) * area.height, 0}));
+        nearer = NearerToBeSeen(head, points);
+        dialog.SetPosition(glm::mix(head, dialog.Position(), nearer));
+    }
 }
 
 // Into reach, along the plane of an anchor that stands upright; less the more it is tilted.

@@ -199,14 +199,18 @@ TEST_F(Menus, AWallDoesNotHideWhatAHandOpensAtIt)
         }
     } model;
     Offer<IModelSight>(&model);
-    Show(std::vector<Item>(9, Item("Line", [] {})));
-    TakeBack<IModelSight>(&model);
-    auto canvas = OpenCanvas()->transform.As<RectTransform>();
-    const Rect area = canvas->Area();
     const Vector3 head = Camera::Main()->transform->Position();
-    for (int i = 0; i <= 20; ++i)
-        EXPECT_EQ(model.FreeWay(head, canvas->PointToWorld(
-                                          {area.x, area.y + area.height * float(i) / 20, 0})),
-                  1)
-            << "at " << i << "/20 of its height";
+    for (const float height : {1.3f, 0.9f, 0.6f}) { // of the hand
+        TipAt({0, height, 0.44f});
+        Frames(2);
+        Show(std::vector<Item>(9, Item("Line", [] {})));
+        auto canvas = OpenCanvas()->transform.As<RectTransform>();
+        const Rect area = canvas->Area();
+        for (int i = 0; i <= 20; ++i)
+            EXPECT_EQ(model.FreeWay(head, canvas->PointToWorld(
+                                              {area.x, area.y + area.height * float(i) / 20, 0})),
+                      1)
+                << "at " << i << "/20 of its height, the hand at " << height;
+    }
+    TakeBack<IModelSight>(&model);
 }
