@@ -309,6 +309,7 @@ void DaeDocument::Texture(const QCommand& record)
 void DaeDocument::WriteRest()
 {
     CloseLibrary();
+    RefuseGroupsInsideThemselves();
     const std::string scene = WriteVisualScene();
     WriteComponents();
     WriteMaterials();
@@ -316,6 +317,34 @@ void DaeDocument::WriteRest()
     xml.Start("instance_visual_scene").Attribute("url", "#" + scene);
     xml.Finish();
     is_complete = true;
+}
+
+// In a damaged file: no reader could draw them. Components count, too, though each is written once.
+void DaeDocument::RefuseGroupsInsideThemselves()
+{
+    struct Level {
+        Definition* definition;
+        size_t next = 0;
+    };
+    std::vector<Level> levels;
+    auto enter = [&](Key key) {
+        const auto found = definitions.find(key);
+        if (found == definitions.end() || found->second.inside == Definition::Seen)
+            return;
+        if (std::exchange(found->second.inside, Definition::Open) == Definition::Open)
+            throw BadRecord("the group \"" + found->second.name + "\" lies inside itself");
+        levels.push_back({&found->second});
+    };
+    enter(OfDefinition(0));
+    while (!levels.empty()) {
+        Level& level = levels.back();
+        if (level.next < level.definition->placed.size()) {
+            enter(level.definition->placed[level.next++].key);
+            continue;
+        }
+        level.definition->inside = Definition::Seen;
+        levels.pop_back();
+    }
 }
 
 std::string DaeDocument::WriteVisualScene()
@@ -345,18 +374,14 @@ void DaeDocument::WriteContent(Key top)
         const auto found = definitions.find(key);
         if (found == definitions.end())
             return false;
-        Definition& definition = found->second;
-        if (std::exchange(definition.is_open, true))
-            throw BadRecord("the group \"" + definition.name + "\" lies inside itself");
-        WriteInstance(definition, group_material);
-        levels.push_back({&definition, group_material});
+        WriteInstance(found->second, group_material);
+        levels.push_back({&found->second, group_material});
         return true;
     };
     enter(top, -1);
     while (!levels.empty()) {
         Level& level = levels.back();
         if (level.next == level.definition->placed.size()) {
-            level.definition->is_open = false;
             levels.pop_back();
             if (!levels.empty())
                 xml.End(); // its node

@@ -37,8 +37,8 @@ private:
     struct Definition {
         std::string name, geometry_id; // no id: it has no geometry
         bool has_texcoords = false;
-        bool is_in_library = false; // a component, written once
-        bool is_open = false;       // being written, with all that it holds
+        bool is_in_library = false;                  // a component, written once
+        enum { Unseen, Open, Seen } inside = Unseen; // how far what it holds has been looked at
         std::set<int> materials;
         std::vector<Placed> placed;
     };
@@ -60,6 +60,7 @@ private:
     void OpenLibrary(std::string_view name); // unless it is open
     void CloseLibrary();
     void AddGeometry(Definition& definition, const dae::Geometry& geometry, const std::string& id);
+    void RefuseGroupsInsideThemselves();
     std::string WriteVisualScene();
     void WriteContent(Key key);
     void WriteInstance(const Definition& definition, int group_material);

@@ -154,6 +154,9 @@ TEST_F(WriteDaeTest, DamagedFilesAreRefusedWithASentence)
     auto& inner = writer.AddDefinition("inner");
     inner.content.AddPolygon({peers::Loop{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}});
     top.AddGroup(inner.id, peers::Placement::At({1, 0, 0}));
+    auto& component = writer.AddDefinition("component");
+    component.content.AddGroup(inner.id, peers::Placement::At({1, 0, 0}));
+    top.AddGroup(component.id, peers::Placement::At({2, 0, 0}), {.component = true});
     const peers::Model whole = writer.Finish();
     const std::string before = Export(whole);
     auto content = [](peers::Model& model, int id) -> peers::Bytes& {
@@ -177,6 +180,9 @@ TEST_F(WriteDaeTest, DamagedFilesAreRefusedWithASentence)
     peers::Model endless = whole;
     content(endless, inner.id) = content(endless, 0);
     expect_refusal(endless, "lies inside itself");
+    endless = whole;
+    content(endless, component.id) = content(endless, 0);
+    expect_refusal(endless, "\"component\" lies inside itself");
 
     peers::Model gap = whole;
     const double missing = 77;
