@@ -51,8 +51,10 @@ ContentEdit::~ContentEdit() = default;
 void ContentEdit::AddFaceEdgeDefinition(const FaceEdgeRef& fedef)
 {
     new_fedefs.push_back(fedef);
-    if (fedef->IfFace())
+    if (auto face = AsKind<FaceDefinition>(fedef)) {
+        FitPlane(*face);
         added_any_face = true;
+    }
     if (_bvh_vertex_tree)
         _bvh_vertex_tree->AddFedef(fedef);
     else

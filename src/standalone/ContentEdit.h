@@ -238,6 +238,8 @@ public:
     static TextRef NewTextDefinition();
     // With the plane that its corners give. None: they lie in a line.
     static FaceRef TryCreateFaceDefinition(Loop loop, std::vector<Loop> holes);
+    // Corners that were drawn to vertices beside them may stand off the plane: it follows them.
+    static void FitPlane(FaceDefinition& fdef);
 
     // ── Copies, with the id NEWID ──
     // Faces and edges keep all they have: materials, normals, colours, imported triangles.

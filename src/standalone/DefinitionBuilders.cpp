@@ -90,6 +90,43 @@ FaceRef ContentEdit::TryCreateFaceDefinition(Loop loop, std::vector<Loop> holes)
     return NewFaceDefinition(std::move(loop), std::move(holes), plane);
 }
 
+// How far the corner that is farthest off stands off the plane, in metres.
+static double FarthestOff(const FaceDefinition& fdef, const AffineSpace::Plane& plane)
+{
+    double farthest = 0;
+    fdef.ForEachVertex([&](const Vector3d& corner) {
+        farthest = std::max(farthest, plane.AbsoluteDistanceToPoint(corner));
+    });
+    return farthest;
+}
+
+void ContentEdit::FitPlane(FaceDefinition& fdef)
+{
+    const double before = FarthestOff(fdef, fdef.plane);
+    if (before <= POINT_EPSILON)
+        return;
+    // The plane of least squares, as a slope on the old one.
+    const Vector3d &z = fdef.plane.normal, x = Vector3d(fdef.ortho_x), y = Vector3d::Cross(z, x);
+    const std::vector<Vector3d> corners = fdef.EnumVertices();
+    Vector3d middle;
+    for (const Vector3d& corner : corners)
+        middle += corner / double(corners.size());
+    double xx = 0, xy = 0, yy = 0, xz = 0, yz = 0;
+    for (const Vector3d& corner : corners) {
+        const Vector3d from = corner - middle;
+        const double u = Vector3d::Dot(from, x), v = Vector3d::Dot(from, y),
+                     w = Vector3d::Dot(from, z);
+        xx += u * u, xy += u * v, yy += v * v, xz += u * w, yz += v * w;
+    }
+    const double det = xx * yy - xy * xy;
+    const Vector3d normal = z - x * ((xz * yy - yz * xy) / det) - y * ((yz * xx - xz * xy) / det);
+    const auto fitted = AffineSpace::Plane::FromPointAndNormal(middle, normal.normalized());
+    if (!(FarthestOff(fdef, fitted) < before)) // nor when the corners lie in a line
+        return;
+    fdef.plane = fitted;
+    fdef.ComputeOrthoXY();
+}
+
 // ── Copies ──
 
 static FaceRef WholeCopy(const FaceDefinition& fdef)

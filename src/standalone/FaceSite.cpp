@@ -55,6 +55,7 @@ FaceSite::FaceSite(ContentEdit& cedit, const FaceDefinition& new_fdef, CSelectio
         if (face->loop.Length() < 3)
             return;
     }
+    ContentEdit::FitPlane(*face);
 
     const Vector3d& normal = face->plane.normal;
     PlaneDrawing drawing(normal);

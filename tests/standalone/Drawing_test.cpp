@@ -158,6 +158,15 @@ TEST_F(Drawing, ALineThatEndsBesideAnotherOneMeetsIt)
         EXPECT_GT(Vector3d::Distance(edge.v1, edge.v2), 0.4);
 }
 
+TEST_F(Drawing, AFaceTakesTheCornersThatItMeetsIntoItsPlane)
+{
+    const Vector3d corner(1, 0, 0), beside = corner + Vector3d::one * 9e-6; // 16 µm above the face
+    Run({Line(beside, beside + Vector3d::one)});
+    Run({Face({corner, {0, 1, 0}, {-1, 1, 1}, {0, 0, 1}})});
+    EXPECT_EQ(Faces().size(), 1);
+    EXPECT_EQ(Edges().size(), 5);
+}
+
 TEST_F(Drawing, AFaceThatIsThereIsntAddedAgainWhereverItsSidesAreCut)
 {
     const std::vector<Vector3d> corners{At(0, 0), At(2, 0), At(2, 2), At(0, 2)};

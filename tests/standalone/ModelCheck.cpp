@@ -3,6 +3,7 @@
 #include <unordered_set>
 
 #include "core/CheckFinite.h"
+#include "engine/platform/Numbers.h"
 #include "standalone/Geos.h"
 #include "standalone/LocalModel.h"
 #include "standalone/VertexBVH.h"
@@ -93,8 +94,10 @@ private:
             if (loop.Length() < 3)
                 return Fault("a loop of " + std::to_string(loop.Length()) + " corners", &face);
             for (auto& corner : loop)
-                if (face.plane.AbsoluteDistanceToPoint(corner) > 1e-5)
-                    Fault("corner " + corner.ToString() + " isn't in its plane", &face);
+                if (const double off = face.plane.AbsoluteDistanceToPoint(corner); off > 1e-5)
+                    Fault("corner " + corner.ToString() + " is " + engine::NumberText(off * 1e6) +
+                              " µm out of its plane",
+                          &face);
             const double area = ContentEdit::SignedArea(face, loop);
             if (outer ? area <= 0 : area >= 0)
                 Fault((outer ? "the outline has the area " : "a hole has the area ") +
