@@ -25,8 +25,13 @@ void V2LoadingThread::Run()
 
 void V2LoadingThread::Load(Node& node)
 {
-    // After Stop the rest of the queue only becomes free to be asked for again.
-    if (running && !Guarded([&] { CloudLoader::LoadPointsForNode(node); })) {
+    try {
+        if (running) // after Stop the rest of the queue only becomes free to be asked for again
+            CloudLoader::LoadPointsForNode(node);
+    } catch (const ReaderClosed&) {
+        throw;
+    } catch (...) {
+        Log::Exception();
         // Asked for again, it would fail again. Without points it shows nothing, but its children
         // can.
         std::lock_guard hold(node.lock);

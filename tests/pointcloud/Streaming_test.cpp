@@ -4,6 +4,7 @@
 
 #include "Patience.h"
 #include "engine/frame/Frame.h"
+#include "engine/frame/Log.h"
 #include "pointcloud/ComputeBufMeshConfiguration.h"
 #include "pointcloud/PointCloudReaders.h"
 #include "pointcloud/PointCloudTest.h"
@@ -188,6 +189,31 @@ TEST_F(Traversal, GoesOnAfterFilesThatAreMissingOrBroken)
     const auto pass = Pass();
     EXPECT_THAT(pass.toRender, testing::Contains(&grandchild));
     EXPECT_THAT(reader->Pings(), testing::SizeIs(2));
+}
+
+TEST(V2LoadingThread, EndsWithoutAWordWhenTheCloudGoes)
+{
+    auto reader =
+        std::make_shared<PointCloudNetworkReader>("pc", [](const Record&) { return true; });
+    Node node("0", DataOf(reader), {});
+    V2Cache cache(100);
+    V2LoadingThread loading(cache);
+    std::atomic<int> complaints = 0;
+    const auto token = Log::Listen([&](const LogLine&) { ++complaints; });
+    loading.Begin();
+    node.loading = true;
+    loading.ScheduleForLoading(node);
+    reader->Close();
+    std::atomic<bool> ended = false;
+    std::thread thread([&] {
+        loading.Run();
+        ended = true;
+    });
+    EXPECT_TRUE(Soon([&] { return ended || complaints > 0; }));
+    loading.Close();
+    thread.join();
+    Log::Unlisten(token);
+    EXPECT_EQ(complaints, 0);
 }
 
 // ── All together ──
