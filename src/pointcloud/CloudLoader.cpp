@@ -162,6 +162,13 @@ const uint8_t* Find(const std::string& attribute, const RawBytes& file,
     return nullptr;
 }
 
+inline uint32_t Word(const uint8_t* at)
+{
+    uint32_t word;
+    std::memcpy(&word, at, sizeof word);
+    return word;
+}
+
 } // namespace
 
 NodePoints CloudLoader::Unpack(const RawBytes& file, const PointCloudMetaData& data,
@@ -173,19 +180,25 @@ NodePoints CloudLoader::Unpack(const RawBytes& file, const PointCloudMetaData& d
     NodePoints points;
     points.verticesToStore.resize(count);
     points.colorsToStore.resize(count);
-    if (const uint8_t* at = Find("POSITION_CARTESIAN", file, data))
-        for (Vector3& vertex : points.verticesToStore) {
-            uint32_t stored[3];
-            std::memcpy(stored, at, sizeof stored);
-            vertex = {float(stored[0] * data.scale), float(stored[2] * data.scale),
-                      float(stored[1] * data.scale)};
-            at += record;
+    const uint8_t* position = Find("POSITION_CARTESIAN", file, data);
+    const uint8_t* color = Find("COLOR_PACKED", file, data);
+    const double scale = data.scale;
+    Vector3* vertex = points.verticesToStore.data();
+    auto* shown = points.colorsToStore.data();
+    for (size_t i = 0; i < count; ++i, ++vertex, ++shown) {
+        if (position) {
+            vertex->x = float(Word(position) * scale);
+            vertex->y = float(Word(position + 8) * scale);
+            vertex->z = float(Word(position + 4) * scale);
+            position += record;
         }
-    if (const uint8_t* at = Find("COLOR_PACKED", file, data))
-        for (auto& color : points.colorsToStore) {
-            color = {at[0], at[1], at[2], 255};
-            at += record;
+        if (color) {
+            constexpr uint32_t OPAQUE = 0xff000000; // in place of a byte without a meaning
+            const uint32_t packed = Word(color) | OPAQUE;
+            std::memcpy(shown, &packed, sizeof packed);
+            color += record;
         }
+    }
     return points;
 }
 
