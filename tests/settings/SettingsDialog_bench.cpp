@@ -15,6 +15,7 @@ struct Program : SnapTest {
     using SnapTest::Frames;
     using SnapTest::Hand;
     using SnapTest::Load;
+    using SnapTest::MoveTo;
     Program() { SetUp(); }
     void TestBody() override {}
 };
@@ -46,7 +47,10 @@ static void FrameWithAnOpenPage(benchmark::State& state) // over a town of that 
              {SettingsPage::Scenes, SettingsPage::Tags, SettingsPage::Components,
               SettingsPage::EntityInfo, SettingsPage::Outliner, SettingsPage::Rendering,
               SettingsPage::Options, SettingsPage::Edges}) {
+            program.MoveTo({0, 1.2, 0.4});
+            program.Frames(2);
             SettingsDialog::Open(program.Hand(), page);
+            program.MoveTo({2, 1.2, 0.4}); // beside it: a line under the hand lights up its group
             program.Frames(20);
             const double frame = FastestFrame(program, *head);
             const double before = small_town.emplace(int(page), frame).first->second;
