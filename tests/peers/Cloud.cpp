@@ -21,6 +21,7 @@ constexpr size_t KEY_LENGTH = 3;          // bytes before each voice packet
 constexpr uint8_t WITH_TIME_STAMP = 0x9F; // the first byte of a packet that ends with one
 constexpr int BAD_REQUEST = 400, NOT_FOUND = 404;
 constexpr int ACKNOWLEDGE_EVERY = 20; // ms: the stage runs 6 s of its clock in half a second
+constexpr int KEPT = 3600;            // seconds of that clock: nobody gives a busy machine up
 
 Bytes Compressed(const Bytes& plain)
 {
@@ -150,7 +151,7 @@ void Cloud::Opened(int socket, const std::string& path)
         return;
     auto control = [&](const Json& message) { sockets->Send(socket, "@" + message.dump(), true); };
     if (is_new && key == "1") {
-        control({{"cmd", "hello"}, {"rws", client->key}, {"gtimeout", 35}});
+        control({{"cmd", "hello"}, {"rws", client->key}, {"gtimeout", KEPT}});
         if (client->kind == RELAY) {
             SendText(*client, {{"cmd", "unique_id"}, {"v", "654321"}});
             StartDesktop(*client, false);
@@ -608,15 +609,19 @@ Json Cloud::Do(const Json& line)
             answer = script->Do(line.at("line"));
         return answer;
     }
-    std::lock_guard hold(lock);
+    std::unique_lock hold(lock);
     if (what == "text") {
         SendText(At(line), line.at("text"));
     } else if (what == "binary") {
         SendBytes(At(line), FromHex(line.at("hex")));
     } else if (what == "cut") {
-        sockets->Cut(At(line).socket);
+        const int socket = At(line).socket;
+        hold.unlock();
+        sockets->Cut(socket);
     } else if (what == "hold") {
-        sockets->Hold(At(line).socket);
+        const int socket = At(line).socket;
+        hold.unlock();
+        sockets->Hold(socket);
     } else if (what == "forget") {
         At(line).forgotten = true;
     } else if (what == "lose") {

@@ -1,5 +1,6 @@
 #include "peers/Sockets.h"
 
+#include <future>
 #include <map>
 #include <set>
 #include <thread>
@@ -71,6 +72,15 @@ struct Sockets::Server : ws::server<ws::config::asio> {
         });
     }
 
+    template <class F>
+    void WithNow(int number, F run) // returns when it is done
+    {
+        std::promise<void> done;
+        With(number, run);
+        get_io_service().post([&done] { done.set_value(); });
+        done.get_future().wait();
+    }
+
     void Repeat(int milliseconds, std::function<void()> run)
     {
         set_timer(milliseconds, [this, milliseconds, run](const ws::lib::error_code& error) {
@@ -117,14 +127,14 @@ void Sockets::Send(int socket, std::string bytes, bool is_text)
 }
 void Sockets::Cut(int socket)
 {
-    server->With(socket, [this](Server::Handle handle) {
+    server->WithNow(socket, [this](Server::Handle handle) {
         ws::lib::asio::error_code error;
         server->get_con_from_hdl(handle)->get_raw_socket().close(error);
     });
 }
 void Sockets::Hold(int socket)
 {
-    server->With(socket, [this, socket](Server::Handle) { server->held.insert(socket); });
+    server->WithNow(socket, [this, socket](Server::Handle) { server->held.insert(socket); });
 }
 void Sockets::Answer(int request, int status, std::string body)
 {

@@ -27,6 +27,7 @@ public:
     int Port() const;
     // Any thread; one that is gone hears nothing.
     void Send(int socket, std::string bytes, bool is_text);
+    // Both have happened when they return; not from its callbacks, nor while one waits for you.
     void Cut(int socket);  // as a broken line would
     void Hold(int socket); // it falls silent, and hears nothing more
     void Answer(int request, int status, std::string body);

@@ -23,6 +23,12 @@ protected:
     {
         return anna.stage.Do(R"({"do":"frames","n":0})").At("time").Number();
     }
+    double Reconnects() // when, by that clock
+    {
+        EXPECT_TRUE(
+            anna.FramesUntil([&] { return !anna.Logged("RetryWebSocket connecting to").empty(); }));
+        return Now();
+    }
 
     peers::Cloud cloud;
     Person anna{cloud};
@@ -38,11 +44,12 @@ TEST_F(SessionsLines, ThatIsCutLosesNothing)
     anna.Trigger(true);
     anna.Tip({-0.503, 0.002, 0.001});
     anna.Frames(60);
+    anna.Logged("");
     const double cut = Now();
     Do("cut");
     anna.Trigger(false); // sends the edit into a line that is no more
+    EXPECT_LT(Reconnects(), cut + 2.5);
     EXPECT_TRUE(PathOf(anna.Comes(Socket())).ends_with("rws=key-" + std::to_string(anna.id)));
-    EXPECT_LT(Now(), cut + 2.5);
     EXPECT_TRUE(anna.Gets({{"cmd", "edit_add_edge"}}));
     anna.Frames(72);
     EXPECT_FALSE(anna.Got({{"cmd", "edit_add_edge"}}));
@@ -51,11 +58,14 @@ TEST_F(SessionsLines, ThatIsCutLosesNothing)
 TEST_F(SessionsLines, ThatFallSilentAreGivenUp)
 {
     ASSERT_TRUE(anna.Came(Socket()));
-    const double held = Now();
+    anna.Tell({{"cmd", "cheer"}}); // the last that it hears
+    ASSERT_TRUE(anna.FramesUntil(
+        [&] { return !anna.Logged("cloudsession message with unknown cmd").empty(); }));
     Do("hold");
+    const double held = Now(), reconnects = Reconnects();
+    EXPECT_GT(reconnects, held + 5.9);
+    EXPECT_LT(reconnects, held + 8.5);
     EXPECT_TRUE(anna.Comes(Socket()));
-    EXPECT_GT(Now(), held + 5.9);
-    EXPECT_LT(Now(), held + 8.5);
 }
 
 TEST_F(SessionsLines, ThatTheServerHasForgottenBeginAnew)
