@@ -170,9 +170,11 @@ private:
     {
         if (!end)
             return;
-        ToolBase::OverlayTextHint(
+        constexpr float LARGER = 1.6f; // than at a hand: one reads it from afar
+        const auto label = ToolBase::OverlayTextHint(
             start, *end, ToolBase::Distance2Text(Vector3d::Distance(start, *end), true, true),
             {.highlighted = highlighted});
+        label->transform->SetLocalScale(label->transform->LocalScale() * LARGER);
         ToolBase::OverlayEdgeForAlignment(*end, start, 0, true);
     }
     // Far ones look as large as near ones.
