@@ -44,7 +44,7 @@ void T_PointCloud::HandleDrag(Controller& follow_ctrl, Ref<Controller>)
 {
     corner2 = GetPos(follow_ctrl);
     OverlayPointer(corner2, GetCurrentRot(), pcldRemovePointer);
-    OverlayBox(GetCurrentBounds(), boundingBoxMaterial);
+    OverlayBox(GetCurrentBounds(), boundingBoxMaterial, {.edges = false});
 }
 
 void T_PointCloud::HandleAccept()
