@@ -178,7 +178,8 @@ void EditMaterialDialog::RefreshFlagsAndFinish()
     auto flag = [](EditMaterialDialog& dialog) { dialog.SendUpdateWhenMouseUp(); };
     connect(*noTeleportToggle, &State::no_teleport, flag);
     connect(*specialPassthroughToggle, &State::special_passthrough, flag);
-    metalExtraInfo->object->SetActive(
+    metalExtraInfo->object->SetActive( // the headset's own engine keeps them
+        !Link().IsStandaloneEditing() &&
         !(Link().extra_support_flags & NetworkConn::ESF_MATERIAL_EXTRA));
     metalExtraInfo->override_hint =
         "The Quorvane extension inside SketchUp\ndoes not support any of "

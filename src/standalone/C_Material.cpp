@@ -1,8 +1,10 @@
 #include "standalone/C_Material.h"
 
+#include "core/SceneLoader.h"
 #include "engine/gpu/Texture.h"
 #include "engine/platform/Numbers.h"
 #include "geometry/SourceMaterial.h"
+#include "link/InboundCommands.h"
 #include "wire/KApplyGeometry.h"
 
 // ── Painting ──
@@ -157,6 +159,29 @@ static std::string NewInternalName(const std::vector<CMat>& table)
     }
 }
 
+namespace {
+// Once the new material is in the table, the paint bucket hears its name, as from a desktop. When
+// the edit is done again after an undo, nobody asks for it.
+class TellNewMaterial final : public SubTransaction {
+public:
+    explicit TellNewMaterial(std::string name) : name(std::move(name)) {}
+    SubTransactionRef Apply(IOpEditorCallback&) override
+    {
+        if (!name.empty())
+            SceneLoader::OneShotEvent([name = name] {
+                QCommand record;
+                record.cmd = "new_mat";
+                record.name = name;
+                InboundCommands::Dispatch({record, nullptr, true});
+            });
+        return std::make_shared<TellNewMaterial>("");
+    }
+
+private:
+    const std::string name; // empty: it has been told
+};
+} // namespace
+
 void C_Material::NewMaterial(BaseContentEdit& cedit, const std::string& old_name)
 {
     std::vector<CMat> table = cedit.GetMaterialsList();
@@ -172,6 +197,7 @@ void C_Material::NewMaterial(BaseContentEdit& cedit, const std::string& old_name
     const std::string name = NewInternalName(table);
     table.push_back({name, std::make_shared<const QMaterialDef>(std::move(qdef)), nullptr});
     SetTable(cedit, std::move(table));
+    cedit.RecordExtraTransaction(std::make_shared<TellNewMaterial>(name), false);
 }
 
 void C_Material::DeleteMaterial(BaseContentEdit& cedit, const std::string& name)

@@ -1,7 +1,9 @@
 // Painting, and the table of materials.
 
+#include "core/SceneLoader.h"
 #include "engine/gpu/Texture.h"
 #include "geometry/SourceMaterial.h"
+#include "link/InboundCommands.h"
 #include "standalone/C_Material.h"
 #include "standalone/ModellingTest.h"
 
@@ -127,6 +129,19 @@ TEST_F(Painting, NewMaterialsAreWhiteOrCopies)
     EXPECT_NE(Table()[0].name, Table()[1].name);
     Run({For<KDeleteMaterial>(Table()[0].name)});
     EXPECT_THAT(Table(), SizeIs(1));
+}
+
+// As by a desktop: the paint bucket takes it.
+TEST_F(Painting, ANewMaterialIsToldByItsNameOnce)
+{
+    std::vector<std::string> told;
+    InboundCommands::Fill("new_mat", [&](const Inbound& in) { told.push_back(in.record.name); });
+    Run({For<KNewMaterial>("")});
+    model.Undo();
+    model.Redo();
+    SceneLoader::WaitForAndRunOneShotEvents(0);
+    EXPECT_THAT(told, ElementsAre(Table().at(0).name));
+    InboundCommands::Fill("new_mat", {});
 }
 
 // The table alone changes: a face that is painted with what has left it still shows it.
