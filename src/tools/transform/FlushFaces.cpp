@@ -2,8 +2,6 @@
 
 #include <algorithm>
 
-#include <glm/gtx/quaternion.hpp>
-
 #include "tools/framework/ToolBase.h"
 #include "tools/snapping/ClosestFinder.h"
 #include "tools/snapping/SnapCodes.h"
@@ -15,6 +13,12 @@ namespace {
 constexpr double FOUND_WITHIN = 0.9832549075639546; // the cosine of 10.5°
 constexpr float KEPT_WITHIN = 0.9738769792773336f;  // of 13.125°, so that it doesn't flicker
 constexpr float SAME_DIRECTION2 = 1e-10f;
+
+// Exact also for the smallest turns, which glm::rotation leaves out.
+Quaternion TurnTo(const Vector3& from, const Vector3& to)
+{
+    return Quaternion(Quaterniond::FromToRotation(Vector3d(from), Vector3d(to)));
+}
 
 } // namespace
 
@@ -109,12 +113,12 @@ std::vector<FlushFaces::Meeting> FlushFaces::Turn(std::vector<Meeting> all,
         const Vector3 target = cosine < 0 ? -normal : normal, off = along - target;
         Quaternion turn(1, 0, 0, 0);
         if (met.empty()) {
-            turn = glm::rotation(along, target);
+            turn = TurnTo(along, target);
             keeps = target;
         } else if (glm::dot(off, off) > SAME_DIRECTION2) {
             if (!keeps)
                 continue;
-            turn = glm::rotation(along, target);
+            turn = TurnTo(along, target);
             const Vector3 moved = turn * *keeps - *keeps;
             if (glm::dot(moved, moved) > SAME_DIRECTION2)
                 continue;

@@ -3,6 +3,7 @@
 #include "core/MeshMaker.h"
 #include "core/ObjectHelpers.h"
 #include "core/SceneLoader.h"
+#include "engine/frame/Frame.h"
 #include "engine/scene/Template.h"
 #include "model/GeomColliders.h"
 #include "model/Model.h"
@@ -54,28 +55,69 @@ void FreeFaller::OnFixedStep()
     } else if (colliders_are_ready) {
         if (colliders_are_ready()) {
             colliders_are_ready = nullptr;
-            LetGo();
+            BeginFalling();
         }
     } else {
         steps_asleep = body->Asleep() ? steps_asleep + 1 : 0;
+        SettleWhereItTouches();
+        NoteWhereItIs();
     }
 }
 
-void FreeFaller::LetGo()
+void FreeFaller::BeginFalling()
 {
     constexpr float NO_TURN2 = 1e-10f;
+    let_go = lingers = {body->CenterOfMass(), transform->Rotation()};
     body->kinematic = false;
     body->SetAngularVelocity(thrown.angular_velocity);
     Vector3 velocity = thrown.velocity;
     // So that the point in the hand, not the centre, leaves as the hand moved.
     if (glm::dot(thrown.angular_velocity, thrown.angular_velocity) >= NO_TURN2)
         velocity -= glm::cross(thrown.angular_velocity, thrown.position - body->CenterOfMass());
+    last_velocity = velocity;
     body->SetVelocity(velocity);
     body->Wake();
 }
 
+// Hands hold things a little askew. They would roll off what they fall on.
+void FreeFaller::SettleWhereItTouches()
+{
+    constexpr float PUSHED = 0.1f;     // metres a second
+    constexpr float ANGULAR_DRAG = 15; // the part of its turn that it loses in a second
+    const Vector3 velocity = body->Velocity();
+    const Vector3 falling = last_velocity + Physics::gravity * Frame::FIXED_STEP;
+    if (glm::distance(velocity, falling) > PUSHED)
+        body->angular_drag = ANGULAR_DRAG;
+    last_velocity = velocity;
+}
+
+void FreeFaller::NoteWhereItIs()
+{
+    if (IsNear(lingers)) {
+        ++steps_in_place;
+    } else {
+        steps_in_place = 0;
+        lingers = {body->CenterOfMass(), transform->Rotation()};
+    }
+}
+
+bool FreeFaller::IsNear(const LetGo& place) const
+{
+    constexpr float NEAR = 0.01f, SAME_TURN = 0.9997f; // metres; the cosine of half of 3°
+    return glm::distance(body->CenterOfMass(), place.centre) < NEAR &&
+           std::abs(glm::dot(transform->Rotation(), place.rotation)) > SAME_TURN;
+}
+
 Matrix4x4 FreeFaller::Stop()
 {
+    if (body && IsAtRest()) {
+        if (steps_asleep == 0 && IsNear(let_go)) { // it can't fall from there
+            transform->SetRotation(let_go.rotation);
+            transform->SetPosition(transform->Position() + let_go.centre - body->CenterOfMass());
+        } else {
+            StandFlat(*transform, hull->vertices, body->CenterOfMass(), let_go);
+        }
+    }
     const Transform& place = *transform;
     const Matrix4x4 matrix = glm::translate(Matrix4x4(1), place.LocalPosition()) *
                              glm::mat4_cast(place.LocalRotation()) *

@@ -11,7 +11,7 @@
 #include <optional>
 
 #include "engine/physics/Physics.h"
-#include "engine/scene/SceneObject.h"
+#include "tools/transform/StandFlat.h"
 
 class FreeFaller : public engine::Component {
 public:
@@ -20,14 +20,20 @@ public:
     };
     static engine::Ref<FreeFaller> Drop(engine::SceneObject& copy, const Throw& thrown);
 
-    bool IsAtRest() const { return steps_asleep >= 2; }
+    bool IsAtRest() const { return steps_asleep >= 2 || steps_in_place >= MOST_STEPS_IN_PLACE; }
     bool IsTooFarDown() const; // it has missed the model
     engine::Matrix4x4 Stop();  // its place in the model; the copy is a copy again, and this ends
 
     void OnFixedStep() override;
 
 private:
-    void LetGo();
+    // A copy that falls inside its original trembles there without end.
+    static constexpr int MOST_STEPS_IN_PLACE = 72; // a second
+
+    void BeginFalling();
+    void SettleWhereItTouches();
+    void NoteWhereItIs();
+    bool IsNear(const LetGo& place) const;
 
     engine::Owned<engine::Mesh> hull;
     engine::Ref<engine::MeshCollider> collider;
@@ -35,6 +41,10 @@ private:
     Throw thrown;
     std::function<bool()> colliders_are_ready; // none: it falls already
     float lowest = 0;                          // height in the world
+    LetGo let_go;
+    engine::Vector3 last_velocity{0};
     int steps_asleep = 0;
+    LetGo lingers; // there, or almost, for so many steps
+    int steps_in_place = 0;
 };
 BOOST_DESCRIBE_STRUCT(FreeFaller, (engine::Component), ())

@@ -217,8 +217,40 @@ TEST_F(FreehandTest, ItComesToRestWhereItFalls)
     const auto edit = Edit(1000);
     ASSERT_EQ(edit.empty(), false);
     EXPECT_EQ(edit.back(), (Json{{"cmd", "apply"}, {"op_name", "Move freehand"}, {"selected", 1}}));
-    EXPECT_NEAR(Numbers(Move(edit)["delta"]).at(14), -39.37, 0.2);
+    // Straight down, and neither turned nor askew.
+    ExpectNear(Numbers(Move(edit)["delta"]), {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, -39.37, 1},
+               0.001);
     EXPECT_FALSE(InUse());
+}
+
+TEST_F(FreehandTest, WhatIsHeldAskewStandsFlatOnceItHasFallen)
+{
+    Load(BoxAndGroup({0.3, 0.3, 1.2}, 0.4));
+    Hold({0.5, 1.605, 0.5});
+    Trigger(true);
+    SettledFrames(2);
+    Turn(glm::angleAxis(glm::radians(4.0f), Vector3(0, 0, 1)));
+    Frames(60);
+    tool->MoveScrollWheel(Hand(), false);
+    const auto edit = Edit(1000);
+    Trigger(false);
+    ASSERT_EQ(edit.empty(), false);
+    const auto delta = Numbers(Move(edit)["delta"]);
+    EXPECT_NEAR(delta.at(10), 1, 1e-6);
+    EXPECT_NEAR(delta.at(14), -7.874, 0.001);
+}
+
+TEST_F(FreehandTest, ACopyThatCantLeaveItsOriginalComesToRest)
+{
+    Load(BoxAndGroup({0.3, 0.3, 2}, 0.4));
+    selection().SetSelection({41}, {});
+    tool->MoveScrollWheel(Hand(), true);
+    Hold({-1, 1, -1});
+    tool->MoveScrollWheel(Hand(), false);
+    const auto edit = Edit(1000);
+    ASSERT_EQ(edit.empty(), false);
+    ExpectNear(Numbers(Move(edit)["delta"]), {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1},
+               0.001);
 }
 
 TEST_F(FreehandTest, ACopyFallsToo)
@@ -273,7 +305,7 @@ TEST_F(FreehandTest, PastTheModelItFallsForNothing)
 
 TEST_F(FreehandTest, NothingStaysWhenTheHandOrTheModelGoes)
 {
-    const auto model = BoxAndGroup({0.3, 0.3, 30}, 0.4); // it falls for a while
+    const auto model = BoxAndGroup({0.3, 0.3, 1000}, 0.4); // it falls for a while
     for (const bool falls : {false, true})
         for (const bool new_model : {false, true}) {
             if (falls && !new_model)
@@ -281,10 +313,10 @@ TEST_F(FreehandTest, NothingStaysWhenTheHandOrTheModelGoes)
             SCOPED_TRACE(falls ? "while it falls" : new_model ? "new model" : "hand lost");
             Load(model);
             selection().SetSelection({41}, {});
-            Hold({0.5, 30.405, 0.5});
+            Hold({0.5, 1000.405, 0.5});
             Trigger(true);
             SettledFrames(2);
-            Hold({0.5, 31, 0.5}, 60);
+            Hold({0.5, 1001, 0.5}, 60);
             if (falls) {
                 tool->MoveScrollWheel(Hand(), false);
                 ASSERT_TRUE(FramesUntil([] { return LiveCount<RigidBody>() > 0; }));
