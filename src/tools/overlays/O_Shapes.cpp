@@ -206,6 +206,13 @@ void O_TextHint::ChangeColor(Color color)
     color.a *= THROUGH;
     ui_seethrough_text->color = color;
 }
+std::array<Vector3, 4> O_TextHint::Corners() const
+{
+    const auto [center, rotation, size] = GetClickZone();
+    const Vector3 x = rotation * Vector3(size.x / 2, 0, 0),
+                  y = rotation * Vector3(0, size.y / 2, 0);
+    return {center - x - y, center + x - y, center + x + y, center - x + y};
+}
 IDistanceLabel::ClickZone O_TextHint::GetClickZone() const
 {
     return {ui_text->transform->Position(), ui_text->transform->Rotation(), text_extents};

@@ -53,6 +53,7 @@ public:
     void ChangeText(const std::string& text);
     void ChangeColor(int color_index) { ChangeColor(colors.at(size_t(color_index))); }
     void ChangeColor(engine::Color color);
+    std::array<engine::Vector3, 4> Corners() const; // of the words, in the world
     // For the other hand, which may click it.
     ClickZone GetClickZone() const override;
     void SetHighlighted() override { ChangeColor(0); }

@@ -4,7 +4,9 @@
 #include "core/SceneLoader.h"
 #include "core/Triangulator4.h"
 #include "engine/frame/Log.h"
+#include "link/IUserSide.h"
 #include "model/Model.h"
+#include "tools/overlays/LabelsApart.h"
 #include "tools/overlays/PolygonBuilder.h"
 #include "tools/overlays/SelectionAssets.h"
 
@@ -16,6 +18,7 @@ struct State {
     std::unique_ptr<OverlayList> overlays;
     std::vector<std::function<void()>> at_end;
     std::array<double, 6> straight_guides_length{}; // +x, +y, +z, −x, −y, −z, of this frame
+    LabelsApart labels;                             // of this frame
 };
 RunState<State> state;
 
@@ -116,6 +119,7 @@ void OverlayDrawing::BeginDrawing()
 {
     state->at_end.clear();
     state->straight_guides_length.fill(0);
+    state->labels.Clear();
     Next().Start();
 }
 void OverlayDrawing::EndDrawing()
@@ -345,6 +349,10 @@ Ref<O_TextHint> OverlayDrawing::OverlayTextHint(const Vector3d& p1, const Vector
                                 text,
                                 look.centre ? std::optional(Vector3(*look.centre)) : std::nullopt,
                                 look.from_near_headset);
+    if (!look.from_near_headset)
+        overlay->transform->SetPosition(
+            overlay->transform->Position() +
+            state->labels.Place(overlay->Corners(), UserHead()->Position()));
     return overlay;
 }
 

@@ -1,0 +1,84 @@
+#include "tools/overlays/LabelsApart.h"
+
+#include <limits>
+
+using namespace engine;
+
+namespace {
+
+constexpr float GAP = 0.004f; // metres between labels, where the one that moves stands
+
+using Outline = std::array<Vector2, 4>; // as the eyes see it
+
+// The shortest way that leads `moving` out of the other one; zero: they are apart.
+Vector2 WayOut(const Outline& moving, const Outline& other)
+{
+    float shortest = std::numeric_limits<float>::infinity();
+    Vector2 way(0);
+    for (const Outline* sides : {&moving, &other})
+        for (size_t i = 0; i < 2; ++i) { // opposite sides run alike
+            const Vector2 side = (*sides)[i + 1] - (*sides)[i];
+            const float length = glm::length(side);
+            if (length < 1e-6f)
+                continue;
+            const Vector2 across = Vector2(-side.y, side.x) / length;
+            auto reach = [&](const Outline& outline) {
+                float from = std::numeric_limits<float>::infinity(), to = -from;
+                for (const Vector2& corner : outline) {
+                    from = std::min(from, glm::dot(corner, across));
+                    to = std::max(to, glm::dot(corner, across));
+                }
+                return std::pair(from, to);
+            };
+            const auto [from, to] = reach(moving);
+            const auto [other_from, other_to] = reach(other);
+            const float forwards = other_to + GAP - from, backwards = to + GAP - other_from;
+            if (forwards <= 0 || backwards <= 0)
+                return Vector2(0);
+            if (const float least = std::min(forwards, backwards); least < shortest) {
+                shortest = least;
+                way = across * (forwards < backwards ? forwards : -backwards);
+            }
+        }
+    return way;
+}
+
+} // namespace
+
+Vector3 LabelsApart::Place(const Corners& label, Vector3 head)
+{
+    constexpr int TRIES = 4; // out of one label it may get into the next
+    const Vector3 middle = (label[0] + label[2]) * 0.5f;
+    const Quaternion view = Look(middle - head);
+    const float distance = glm::distance(middle, head);
+    // On a plane through the label's middle; false: behind the head.
+    auto see = [&](const Corners& corners, Outline& outline) {
+        for (size_t i = 0; i < 4; ++i) {
+            const Vector3 at = glm::conjugate(view) * (corners[i] - head);
+            if (at.z < 1e-3f)
+                return false;
+            outline[i] = Vector2(at) * (distance / at.z);
+        }
+        return true;
+    };
+
+    Vector2 moved(0);
+    Outline own, other;
+    if (see(label, own))
+        for (int i = 0; i < TRIES; ++i) {
+            const Vector2 before = moved;
+            for (const Corners& one : placed) {
+                const Vector2 way = see(one, other) ? WayOut(own, other) : Vector2(0);
+                for (Vector2& corner : own)
+                    corner += way;
+                moved += way;
+            }
+            if (moved == before)
+                break;
+        }
+    const Vector3 way = view * Vector3(moved, 0);
+    placed.push_back(label);
+    for (Vector3& corner : placed.back())
+        corner += way;
+    return way;
+}

@@ -1,0 +1,22 @@
+#pragma once
+// Keeps the labels of one frame from covering each other: those of short sides meet in the middle
+// of the shape. Each gives way to the ones before it, by as little as the eyes need.
+//
+// Positions are in the world. Main thread.
+
+#include <array>
+#include <vector>
+
+#include "engine/scene/Value.h"
+
+class LabelsApart {
+public:
+    using Corners = std::array<engine::Vector3, 4>; // one after the other round the label
+
+    void Clear() { placed.clear(); }
+    // How far the label moves, as seen from the head. It then has that place.
+    engine::Vector3 Place(const Corners& label, engine::Vector3 head);
+
+private:
+    std::vector<Corners> placed;
+};
