@@ -61,3 +61,20 @@ TEST_F(ArcTest, WithGroupsOpenedNativelyItIsEdges)
                             [](const Json& record) { return record["cmd"] == "edit_add_edge"; }),
               12);
 }
+
+TEST_F(ArcTest, ATypedLengthTakesItAwayFromTheEdgeThatItTouched)
+{
+    Hold({0, 0, -0.5});
+    Click();
+    Hold({0.5, 0, 0});
+    Type("set length...", "0.5");
+    // Nearly tangent to the direction of the edge where it ended before.
+    constexpr double BULGE = 0.11, HALF_CHORD = 0.25;
+    const double away = BULGE * std::sqrt(0.5), middle = HALF_CHORD * std::sqrt(0.5);
+    Hold({middle - away, 0, middle - 0.5 + away});
+    Click();
+    const auto edit = Edit();
+    ASSERT_EQ(edit.size(), 2u);
+    EXPECT_NEAR(edit[0]["radius"].get<double>() * 0.0254,
+                (HALF_CHORD * HALF_CHORD + BULGE * BULGE) / (2 * BULGE), 1e-4);
+}
