@@ -87,10 +87,15 @@ Ref<WarehouseLine> AddModelLine(const ScrollList& list)
 
 Ref<WarehouseEnd> AddEnd(const ScrollList& list)
 {
-    constexpr float LINE = 100, SIGN = 80;
-    auto rect = AtTop(AddRect(list.content, "End"), 0, LINE);
-    rect->object->SetActive(false);
-    auto end = rect->object->Add<WarehouseEnd>();
+    constexpr float LINE = 100, MESSAGE = 60, SIGN = 80;
+    auto whole = AtTop(AddRect(list.content, "End"), 0, LINE + MESSAGE);
+    whole->object->SetActive(false);
+    auto end = whole->object->Add<WarehouseEnd>();
+    end->message = AddText(whole, "Message", "", TEXT_SIZE, Align::MiddleCenter, QUIET_TEXT);
+    AtBottom(end->message->transform.As<RectTransform>(), 0, MESSAGE);
+    end->message->raycast_target = end->message->style.wrap = end->message->style.rich = false;
+    end->message->style.dots = true;
+    auto rect = AtTop(AddRect(whole, "Now"), 0, LINE);
     auto wait = InMiddle(AddRect(rect, "Wait"), {SIGN, SIGN});
     AddText(wait, "Sign", "↻", int(SIGN), Align::MiddleCenter, MAIN)->raycast_target = false;
     wait->object->Add<WaitIconRotation>();

@@ -18,6 +18,8 @@ namespace {
 
 using Found = WarehouseData::Model;
 
+constexpr const char* NETWORK_PROBLEM = "Network problem — ";
+
 std::string Trimmed(std::string_view text)
 {
     constexpr std::string_view BLANKS = " \t\r\n";
@@ -191,7 +193,7 @@ void SettingsWarehouse::SetSuggestionsError(const std::string& message)
 {
     for (auto& button : suggestionsRect->Children())
         DestroyNow(button->object);
-    suggestionsError->text = "Network problem — " + message;
+    suggestionsError->text = NETWORK_PROBLEM + message;
     suggestionsError->object->SetActive(true);
 }
 
@@ -238,15 +240,26 @@ void SettingsWarehouse::ShowResultPage()
     current_icons = std::move(kept);
     end_item =
         list->AddLine<WarehouseEnd>(endPrefab, [page = Ref(this), result](WarehouseEnd& end) {
-            end.waitIcon->SetActive(result->IsWaiting());
-            end.loadMoreBtn->object->SetActive(!result->IsWaiting());
-            end.loadMoreBtn->on_click.Add([page, result] {
-                if (!page)
-                    return;
-                page->AskForNextPage(result);
-                page->list->RebuildItem(page->end_item);
-            });
+            if (page)
+                page->FillEnd(end, result);
         });
+}
+
+void SettingsWarehouse::FillEnd(WarehouseEnd& end,
+                                const std::shared_ptr<WarehouseData::SearchResult>& result)
+{
+    const bool waits = result->IsWaiting();
+    end.waitIcon->SetActive(waits);
+    end.loadMoreBtn->object->SetActive(!waits);
+    end.message->text = result->Failure()                    ? NETWORK_PROBLEM + *result->Failure()
+                        : !waits && result->Models().empty() ? "No models found"
+                                                             : "";
+    end.loadMoreBtn->on_click.Add([page = Ref(this), result] {
+        if (!page)
+            return;
+        page->AskForNextPage(result);
+        page->list->RebuildItem(page->end_item);
+    });
 }
 
 void SettingsWarehouse::FillLine(WarehouseLine& row, const Found& model, int index)

@@ -24,6 +24,7 @@ class WarehouseEnd : public engine::Component { // what follows the last line
 public:
     engine::Ref<engine::SceneObject> waitIcon; // while a page is on its way, else:
     engine::Ref<engine::Button> loadMoreBtn;
+    engine::Ref<engine::Text> message; // below it: nothing was found, or there is no answer
 };
 
 class SettingsWarehouse : public PageDlg, public IPressedEnter {
@@ -59,6 +60,7 @@ private:
     void SetSuggestionsError(const std::string& message);
     engine::Ref<engine::Button> SuggestionButton(size_t index);
 
+    void FillEnd(WarehouseEnd& end, const std::shared_ptr<WarehouseData::SearchResult>& result);
     void AskForNextPage(const std::shared_ptr<WarehouseData::SearchResult>& result);
     void FillLine(WarehouseLine& row, const WarehouseData::Model& model, int index);
     void AddMissingIcon(const WarehouseData::Model& model, engine::Ref<WarehouseLine> row);
@@ -73,7 +75,7 @@ private:
     int end_item = 0; // of the list
 };
 BOOST_DESCRIBE_STRUCT(WarehouseLine, (engine::Component), (line, author, thumbnail))
-BOOST_DESCRIBE_STRUCT(WarehouseEnd, (engine::Component), (waitIcon, loadMoreBtn))
+BOOST_DESCRIBE_STRUCT(WarehouseEnd, (engine::Component), (waitIcon, loadMoreBtn, message))
 BOOST_DESCRIBE_STRUCT(SettingsWarehouse, (PageDlg),
                       (results, list, componentItemPrefab, endPrefab, searchInputField, keyboardBox,
                        suggestionsRect, suggestionsButtonPrefab, suggestionsError, besideKeyboard,

@@ -193,6 +193,7 @@ void SearchResult::QueryNextPage(std::function<void()> callback,
     if (IsWaiting())
         return;
     ++requested_pages;
+    failure.reset();
     SceneLoader::StartCustomCoroutine(
         _FetchNextPage(shared_from_this(), std::move(callback), std::move(cancel_wait_icon)));
 }
@@ -206,6 +207,7 @@ Task SearchResult::_FetchNextPage(This search, std::function<void()> callback,
     co_await search->_Fetch(search->got_pages, results);
     if (results->error) {
         search->requested_pages = search->got_pages;
+        search->failure = results->error;
         Log::Warning("the warehouse doesn't answer: " + *results->error);
         cancel_wait_icon();
         co_return;

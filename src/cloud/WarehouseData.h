@@ -53,6 +53,8 @@ struct WarehouseData {
         bool IsWaiting() const { return got_pages < requested_pages; }
         bool WasAsked() const { return requested_pages > 0; }
         const std::vector<Model>& Models() const { return models; }
+        // Why the last page didn't come; none: it did, or is on its way.
+        const std::optional<std::string>& Failure() const { return failure; }
 
     protected:
         virtual engine::Task _Fetch(int page, Reply results) = 0;
@@ -69,6 +71,7 @@ struct WarehouseData {
 
         int requested_pages = 0, got_pages = 0; // they differ by the one that is on its way
         std::vector<Model> models;
+        std::optional<std::string> failure;
     };
 
     static std::shared_ptr<SearchResult> GetSearchResult(const std::string& search,

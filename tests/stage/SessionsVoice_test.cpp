@@ -34,28 +34,39 @@ double Share(const std::vector<bool>& tones, size_t from)
            double(std::max<std::ptrdiff_t>(tones.end() - begin, 1));
 }
 
-} // namespace
+class SessionsVoice : public testing::Test {
+protected:
+    SessionsVoice()
+    {
+        std::vector<float> tone(RATE); // whole waves: it repeats without a click
+        for (size_t i = 0; i < tone.size(); ++i)
+            tone[i] = float(0.5 * std::sin(2 * std::numbers::pi * 440 * double(i) / RATE));
+        engine::inner::WavWriter(spoken, RATE, 1).Write(tone);
+    }
+    bool BenHearsAnna()
+    {
+        return Together({&anna, &ben}, [&] {
+            const auto tones = Tones(heard);
+            return std::count(tones.begin(), tones.end(), true) > 5;
+        });
+    }
 
-TEST(SessionsVoice, IsHeardUntilSomebodyIsMuted)
-{
     TestFolder folder;
     const std::string spoken = (folder.path / "spoken.wav").string(),
                       heard = (folder.path / "heard.wav").string();
-    std::vector<float> tone(RATE); // whole waves: it repeats without a click
-    for (size_t i = 0; i < tone.size(); ++i)
-        tone[i] = float(0.5 * std::sin(2 * std::numbers::pi * 440 * double(i) / RATE));
-    engine::inner::WavWriter(spoken, RATE, 1).Write(tone);
-
     peers::Cloud cloud;
+    Person anna{cloud, {"--set", "microphone=" + spoken, "--set", "unity_toolbox_fixed=1"}},
+        ben{cloud, {"--set", "loudspeaker=" + heard}};
+};
+
+} // namespace
+
+TEST_F(SessionsVoice, IsHeardUntilSomebodyIsMuted)
+{
     cloud.Do({{"do", "lose"}, {"percent", 5}});
-    Person anna(cloud, {"--set", "microphone=" + spoken}),
-        ben(cloud, {"--set", "loudspeaker=" + heard});
     anna.Join();
     ben.Join();
-    ASSERT_TRUE(Together({&anna, &ben}, [&] {
-        const auto tones = Tones(heard);
-        return std::count(tones.begin(), tones.end(), true) > 5;
-    }));
+    ASSERT_TRUE(BenHearsAnna());
     Together({&anna, &ben}, 20);
     const size_t from = Tones(heard).size();
     Together({&anna, &ben}, 5 * 72);
@@ -67,4 +78,17 @@ TEST(SessionsVoice, IsHeardUntilSomebodyIsMuted)
     const size_t muted = Tones(heard).size();
     Together({&anna, &ben}, 72);
     EXPECT_EQ(Share(Tones(heard), muted), 0);
+}
+
+TEST_F(SessionsVoice, IsHeardOfWhoeverJoinsWhileTestingTheMicrophone)
+{
+    ben.Join();
+    anna.Load(peers::MakeBox());
+    anna.Take("Settings");
+    anna.Frames(10);
+    anna.Tip(*anna.FindText("Microphone"));
+    anna.Click();
+    ASSERT_TRUE(anna.FramesUntil([&] { return anna.FindText("you should hear").has_value(); }));
+    anna.Join();
+    EXPECT_TRUE(BenHearsAnna());
 }

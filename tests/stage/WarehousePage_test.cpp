@@ -97,11 +97,16 @@ TEST_F(WarehousePage, CanSearchAgainAfterAnAnswerThatNeverCameOrWasNone)
     EXPECT_TRUE(Find("Wait"));
     Frames(31 * 20, 1 / 20.0);
     EXPECT_FALSE(Find("Wait"));
+    EXPECT_TRUE(FindText("Network problem"));
 
     SetPage("/wh/search", "oops");
     PressWords("Load more");
     ASSERT_TRUE(FramesUntilAsked(SEARCH, 2));
     EXPECT_TRUE(FramesUntil([&] { return !Find("Wait"); }));
+
+    SetPage("/wh/search", Hits(0));
+    PressWords("Load more");
+    EXPECT_TRUE(FramesUntil([&] { return FindText("No models found").has_value(); }));
 
     SetPage("/wh/search", Hits(1));
     PressWords("Load more");
