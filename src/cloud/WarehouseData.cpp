@@ -36,9 +36,16 @@ HttpRequest Ask(const char* what, const std::string& url)
     Log::Info(std::string("GET ") + what + ": " + url);
     return {.url = url, .longest_answer = LONGEST_ANSWER};
 }
-std::string Server()
+// `reply` must live until then.
+Task FromServer(std::string path, HttpReply* reply)
 {
-    return Settings::Get("warehouse_server");
+    const std::string server = Settings::Get("warehouse_server");
+    if (server.empty()) { // else some machine nearby with the path's name would be asked
+        reply->error = "no warehouse is set up";
+        co_return;
+    }
+    const HttpRequest request = Ask("URL", server + path);
+    co_await Transfer(request, *reply, LONGEST_WAIT);
 }
 std::string_view TextOf(const HttpReply& reply)
 {
@@ -62,11 +69,11 @@ protected:
     Task _Fetch(int page, Reply results) override
     {
         const int64_t version = SceneLoader::Get<NetworkConn>()->sketchup_version;
-        const HttpRequest request =
-            Ask("URL", Server() + "search?q=" + FormEncoded(search_string) +
-                           "&page=" + std::to_string(page) + "&version=" + std::to_string(version));
+        const std::string path = "search?q=" + FormEncoded(search_string) +
+                                 "&page=" + std::to_string(page) +
+                                 "&version=" + std::to_string(version);
         HttpReply reply;
-        co_await Transfer(request, reply, LONGEST_WAIT);
+        co_await FromServer(path, &reply);
         if (!reply.error.empty())
             results->error = reply.error;
         else
@@ -91,9 +98,9 @@ private:
 
 Task FetchSuggestions(std::string key, std::function<void(bool, const std::string&)> callback)
 {
-    const HttpRequest request = Ask("URL", Server() + "suggestions?q=" + FormEncoded(key));
+    const std::string path = "suggestions?q=" + FormEncoded(key);
     HttpReply reply;
-    co_await Transfer(request, reply, LONGEST_WAIT);
+    co_await FromServer(path, &reply);
     if (!reply.error.empty()) {
         callback(true, reply.error);
         co_return;

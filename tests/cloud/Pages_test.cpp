@@ -6,6 +6,8 @@
 
 #include <gtest/gtest.h>
 
+#include "core/RunTest.h"
+
 TEST(WarehouseModels, AreAsLargeAsPeopleSay)
 {
     const std::pair<int64_t, const char*> cases[] = {
@@ -14,6 +16,15 @@ TEST(WarehouseModels, AreAsLargeAsPeopleSay)
         {1ll << 41, "2 TB"}, {1ll << 52, "4096 TB"}};
     for (auto [size, text] : cases)
         EXPECT_EQ(T_PlaceWarehouseModel::GetModelSizeHint(size), text);
+}
+
+class Warehouse : public RunTest {};
+TEST_F(Warehouse, AsksNobodyWhileNoneIsSetUp)
+{
+    SceneLoader::Register(engine::SceneObject::Create("SceneLoader")->Add<SceneLoader>());
+    std::string why;
+    WarehouseData::QuerySuggestions("chair", [&why](bool, const std::string& text) { why = text; });
+    EXPECT_EQ(why, "no warehouse is set up");
 }
 
 TEST(MicrophoneTest, TakesTheBestRateThatThereIs)
