@@ -201,7 +201,8 @@ std::optional<T_Note::Start> T_Note::HoverWithLaser(Controller& ctrl, Color colo
     OverlaySquareOnPlane(point, plane->normal, Selection::Current().ScaleDistance(SQUARE),
                          Selection::GetMaterial(Selection::COLOR_FOR_ALIGNMENT[square_color]),
                          {.thickness = HALFTHICK_LINE});
-    DrawPointer(point, GetRotConstrained(ctrl, *plane) * Euler({0, 180, 0}), color);
+    constexpr Vector3 OUT_OF_WALL{-45, 0, 0}; // degrees; else most of the pen is inside
+    DrawPointer(point, GetRotConstrained(ctrl, *plane) * Euler(OUT_OF_WALL), color);
     OverlayRay(hit.ray, hit.time, Selection::GetUnlitMaterial(Times(light, 0.6f)));
     return Start{.point = point, .plane = *plane};
 }

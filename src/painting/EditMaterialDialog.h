@@ -56,7 +56,6 @@ private:
     void RefreshFlagsAndFinish();
     void RefreshColors();
     void RefreshTexture();
-    void ShowColor(engine::Color color);
 
     void ChangingValues(bool metal_or_rough);
     void SendUpdateWhenMouseUp();
