@@ -33,7 +33,7 @@ bool T_Pencil::HandleHover(Controller& ctrl)
     OverlayPointer(closest->GetPoint(), GetRot(ctrl), GetMirror(ctrl));
     if (!PressDown(ctrl))
         return false;
-    Begin({.start = closest, .hand = ctrl.position()});
+    Begin({.start = closest, .hand = GetPos(ctrl)});
     return true;
 }
 
@@ -80,8 +80,8 @@ void T_Pencil::HandleDrag(Controller& follow_ctrl, Ref<Controller> other_ctrl)
     line->end = closest;
 }
 
-// A hand trembles, and the start may have snapped away from it. So the same spot in the room is the
-// start, not only the very same point.
+// A hand trembles, and the start may have snapped away from it. So whatever is that near in the
+// room is the start, not only the very same point.
 bool T_Pencil::IsBackAtStart(const Controller& ctrl, const Select& closest) const
 {
     const Vector3d start = line->start->GetPoint();
@@ -89,9 +89,11 @@ bool T_Pencil::IsBackAtStart(const Controller& ctrl, const Select& closest) cons
         return true;
     if (line->length.Fixed() != 0 || !closest.IsVoid())
         return false;
-    const Vector3 start_in_room = model().transform->PointToWorld(Vector3(start));
-    return glm::distance(ctrl.position(), line->hand) < SAME_SPOT ||
-           glm::distance(ctrl.position(), start_in_room) < SAME_SPOT;
+    auto is_near = [&](const Vector3d& point) { // also after a teleport in between
+        return glm::distance(ctrl.position(), model().transform->PointToWorld(Vector3(point))) <
+               SAME_SPOT;
+    };
+    return is_near(line->hand) || is_near(start);
 }
 
 void T_Pencil::HandleAccept()
@@ -113,7 +115,7 @@ bool T_Pencil::ContinueDragAfterAccept(Controller& follow_ctrl, Ref<Controller>)
     if (!line->end || RunsAlongAnEdge())
         return false;
     Begin({.start = Selection::SelectArtificialVertex(line->end->GetPoint()),
-           .hand = follow_ctrl.position(),
+           .hand = GetPos(follow_ctrl),
            .continues = true});
     got_msg_found_faces() = false;
     return true;

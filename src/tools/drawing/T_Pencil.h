@@ -22,10 +22,10 @@ public:
 private:
     struct NewLine {
         Pick start;
-        engine::Vector3 hand{0}; // in the room, at the start
-        bool continues = false;  // the line before
-        Pick end;                // none while it is the start
-        InputPointRef guide;     // at the start
+        Vector3d hand;          // at the start, before it snapped
+        bool continues = false; // the line before
+        Pick end;               // none while it is the start
+        InputPointRef guide;    // at the start
         IgnoreSnapsRef ignore_snaps;
         TypedLength length;
     };

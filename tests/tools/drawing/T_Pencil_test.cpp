@@ -84,6 +84,17 @@ TEST_F(PencilTest, AClickOnTheSameSpotEndsTheChain)
     EXPECT_TRUE(Edit(30).empty());
 }
 
+TEST_F(PencilTest, AHandAtRestDrawsWhenItsPersonTeleports)
+{
+    Load(peers::MakeBox());
+    Hold({-0.5, 0.6, -0.4});
+    Click();
+    EXPECT_EQ(Hint(), "stop drawing");
+    ToolBase::model().transform->SetPosition({0, 0, -5});
+    SettledFrames(4);
+    EXPECT_EQ(Hint(), "draw line");
+}
+
 TEST_F(PencilTest, ALineAlongAnEdgeEndsTheChainAndOneIntoTheOpenGoesOn)
 {
     Load(peers::MakeBox());
