@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "engine/gpu/Views.h"
+
 using namespace engine;
 
 V2Renderer::V2Renderer(const Settings& settings)
@@ -55,8 +57,8 @@ V2TraversalThread::CameraData V2Renderer::ViewFromCloud() const
     V2TraversalThread::CameraData view;
     view.cameraPosition = cloud.PointToLocal(camera.transform->Position());
     view.camForward = cloud.DirectionToLocal(camera.transform->Forward());
-    view.frustum =
-        FrustumPlanes(camera.Projection() * camera.WorldToCamera() * cloud.LocalToWorld());
+    for (const Matrix4x4& seen : ViewsOf(camera))
+        view.frustums.push_back(FrustumPlanes(seen * cloud.LocalToWorld()));
     view.screenHeight = float(camera.PixelHeight());
     view.fieldOfView = camera.field_of_view;
     return view;

@@ -135,7 +135,10 @@ void V2TraversalThread::Rank(Node& node)
 
 bool V2TraversalThread::Visit(Node& node, Allowance& left)
 {
-    if (!InsideFrustum(node.boundingBox, camera.frustum)) {
+    const bool is_seen = std::ranges::any_of(camera.frustums, [&](const auto& planes) {
+        return InsideFrustum(node.boundingBox, planes);
+    });
+    if (!is_seen) {
         DeleteNode(node);
         return false;
     }

@@ -33,9 +33,10 @@ public:
     };
     struct CameraData { // in the cloud's own coordinates
         engine::Vector3 cameraPosition{0}, camForward{0};
-        std::array<engine::Vector4, 6> frustum; // left, right, bottom, top, near, far
-        float screenHeight = 0;                 // pixels
-        float fieldOfView = 0;                  // degrees
+        // Of each eye: left, right, bottom, top, near, far.
+        std::vector<std::array<engine::Vector4, 6>> frustums;
+        float screenHeight = 0; // pixels
+        float fieldOfView = 0;  // degrees
     };
     struct Pass {
         std::vector<Node*> toRender; // parents before their children

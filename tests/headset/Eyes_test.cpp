@@ -2,6 +2,7 @@
 
 #include "engine/platform/Files.h"
 #include "headset/HeadsetTest.h"
+#include "peers/PointCloud.h"
 
 using namespace engine;
 
@@ -84,4 +85,26 @@ TEST_F(RealRoom, StandsBehindTheModelAndNotWithinIt)
         EXPECT_EQ(At(eyes[eye], eye == 0 ? 297 : 178, 262)[3], 255) << "the model";
         EXPECT_EQ(At(eyes[eye], 200, 20)[3], 0) << "above it";
     }
+}
+
+// One point, in a cube at 57 degrees to the left. The camera between the eyes ends at 43, but the
+// left eye looks outwards, and sees as far as 56.
+TEST_F(Eyes, SeeAPointCloudAsFarAsTheirRims)
+{
+    Say({{"head", {{"at", {0, 1.6, 0}}, {"turn", {0, 0}}}}});
+    const std::string cloud = R"({"octreeDir":"data",
+        "boundingBox":{"lx":-29.2,"ly":12.3,"lz":-2.4,"ux":-21.2,"uy":20.3,"uz":5.6},
+        "pointAttributes":["POSITION_CARTESIAN","COLOR_PACKED"],"scale":0.001,
+        "hierarchyStepSize":5})";
+    peer.ServeCloud(peers::Served({{"cloud.js", peers::Bytes(cloud.begin(), cloud.end())},
+                                   {"data/r/r.hrc", {0, 1, 0, 0, 0}},
+                                   {"data/r/r.bin", peers::PointFile({{4000, 4000, 4000, 0}})}}));
+    peer.Send({{{"cmd", "point_cloud"}, {"name", "pc"}, {"v", {1000, 3, 1}}}, {}});
+    EXPECT_TRUE(FramesUntil([&] {
+        bool shows = false;
+        InTree(R"({"do":"tree","root":"Model"})", [&](const JsonValue& object) {
+            shows |= object.At("name").Text() == "cloud/r (1)";
+        });
+        return shows;
+    }));
 }

@@ -54,8 +54,8 @@ V2TraversalThread::CameraData View()
     V2TraversalThread::CameraData view;
     view.cameraPosition = from;
     view.camForward = {0, 0, 1};
-    view.frustum = FrustumPlanes(glm::perspectiveLH_NO(glm::radians(90.0f), 1.0f, 0.1f, 100.0f) *
-                                 glm::translate(Matrix4x4(1), -from));
+    view.frustums = {FrustumPlanes(glm::perspectiveLH_NO(glm::radians(90.0f), 1.0f, 0.1f, 100.0f) *
+                                   glm::translate(Matrix4x4(1), -from))};
     view.screenHeight = 2000;
     view.fieldOfView = 90;
     return view;

@@ -92,8 +92,9 @@ protected:
         V2TraversalThread::CameraData view;
         view.cameraPosition = from;
         view.camForward = {0, 0, 1};
-        view.frustum = FrustumPlanes(glm::perspectiveLH_NO(glm::radians(60.0f), 1.0f, 0.1f, 5.0f) *
-                                     glm::translate(Matrix4x4(1), -from));
+        view.frustums = {
+            FrustumPlanes(glm::perspectiveLH_NO(glm::radians(60.0f), 1.0f, 0.1f, 5.0f) *
+                          glm::translate(Matrix4x4(1), -from))};
         view.screenHeight = 1000;
         view.fieldOfView = 60;
         traversal->SetNextCameraData(view);

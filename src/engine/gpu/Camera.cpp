@@ -4,6 +4,7 @@
 #include "engine/frame/Steps.h"
 #include "engine/gpu/Lists.h"
 #include "engine/gpu/Painter.h"
+#include "engine/gpu/Views.h"
 #include "engine/scene/Template.h"
 
 namespace engine {
@@ -172,6 +173,23 @@ Matrix4x4 WorldTo(const Camera::Viewpoint& view)
     return turn * glm::translate(Matrix4x4(1), -view.position);
 }
 
+static std::vector<Eye> EyesOf(const Camera& camera) // none: it draws as from one
+{
+    const bool is_head = !camera.target.Id() && !Display::eyes.empty() &&
+                         Camera::Main().Id() == camera.Id() && !camera.orthographic;
+    return is_head ? Display::eyes : std::vector<Eye>();
+}
+
+std::vector<Matrix4x4> ViewsOf(const Camera& camera)
+{
+    std::vector<Matrix4x4> views;
+    for (const Eye& eye : EyesOf(camera))
+        views.push_back(SeenBy(&eye, camera.Projection()) * WorldTo(ViewOf(camera, &eye)));
+    if (views.empty())
+        views.push_back(camera.Projection() * camera.WorldToCamera());
+    return views;
+}
+
 Vector2 Camera::ToPixel(Vector3 world) const
 {
     const Vector4 clip = Projection() * WorldToCamera() * Vector4(world, 1);
@@ -323,11 +341,9 @@ public:
             return;
         }
         // Each thing is found once for both eyes: their own work is small, the search isn't.
-        const std::vector<Eye> eyes = Eyes();
-        for (const Eye& eye : eyes)
-            views.push_back(PlanesOf(&eye));
-        if (eyes.empty())
-            views.push_back(PlanesOf(nullptr));
+        const std::vector<Eye> eyes = EyesOf(camera);
+        for (const Matrix4x4& view : ViewsOf(camera))
+            views.push_back(FrustumPlanes(view));
         head = camera.View().position;
         Cull(own);
         for (const Eye& eye : eyes)
@@ -340,16 +356,6 @@ public:
 
 private:
     using Planes = std::array<Vector4, 6>;
-    std::vector<Eye> Eyes() const
-    {
-        const bool is_head = !camera.target.Id() && !Display::eyes.empty() &&
-                             Camera::Main() == &camera && !camera.orthographic;
-        return is_head ? Display::eyes : std::vector<Eye>();
-    }
-    Planes PlanesOf(const Eye* eye) const
-    {
-        return FrustumPlanes(SeenBy(eye, camera.Projection()) * WorldTo(ViewOf(camera, eye)));
-    }
     bool Sees(const Bounds& bounds) const
     {
         return std::any_of(views.begin(), views.end(),
