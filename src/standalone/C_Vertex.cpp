@@ -1,7 +1,10 @@
 #include "standalone/C_Vertex.h"
 
+#include "standalone/PlaneDrawing.h"
+
 void C_Vertex::UpdateGeometry(ContentEdit& cedit) const
 {
+    std::vector<SymEdge> lost;
     for (const FaceEdgeRef& fedef : cedit.EnumFedefs<FaceEdgeDefinition>(point)) {
         if (auto edge = fedef->IfEdge()) {
             if (!CutEdge(edge->v1, edge->v2))
@@ -26,8 +29,27 @@ void C_Vertex::UpdateGeometry(ContentEdit& cedit) const
             if (holes[i])
                 changed->holes[i] = *std::move(holes[i]);
         cedit.RemoveFaceEdgeDefinition(fedef);
-        cedit.AddFaceEdgeDefinition(changed);
+        if (!PassesTwice(*changed)) {
+            cedit.AddFaceEdgeDefinition(changed);
+            continue;
+        }
+        // It was so narrow here that two sides have met. Where they run together now, no face is.
+        PlaneDrawing drawing(changed->plane.normal);
+        drawing.AddLoops(*changed);
+        for (auto& part : drawing.Faces())
+            cedit.AddFaceEdgeDefinition(part.Of(*changed));
+        const std::vector<SymEdge> sides = changed->EnumEdges();
+        lost.insert(lost.end(), sides.begin(), sides.end());
     }
+    for (const SymEdge& edge : lost) // once no face has uncut sides any more
+        cedit.AddEdgeIfNotPresent(edge.v1, edge.v2);
+}
+
+bool C_Vertex::PassesTwice(const FaceDefinition& face) const
+{
+    int times = 0;
+    face.ForEachVertex([&](const Vector3d& corner) { times += AreOneVertex(corner, point); });
+    return times > 1;
 }
 
 bool C_Vertex::CutEdge(const Vector3d& v1, const Vector3d& v2) const

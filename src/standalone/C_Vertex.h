@@ -14,4 +14,5 @@ public:
 private:
     bool CutEdge(const Vector3d& v1, const Vector3d& v2) const; // whether it is to be cut
     std::optional<FaceDefinition::Loop> SplitLoop(const FaceDefinition::Loop& loop) const;
+    bool PassesTwice(const FaceDefinition& face) const; // through the point
 };

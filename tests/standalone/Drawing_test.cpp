@@ -167,6 +167,16 @@ TEST_F(Drawing, AFaceTakesTheCornersThatItMeetsIntoItsPlane)
     EXPECT_EQ(Edges().size(), 5);
 }
 
+TEST_F(Drawing, ANarrowFaceEndsWhereBothItsSidesMeetACorner)
+{
+    const Vector3d near_tip(0.95, 0, 5e-5); // 3 µm from either side
+    Run({Face({{0, 0, 0}, {0, 0, 1e-4}, {1, 0, 5e-5}})});
+    Run({Line(near_tip, near_tip + Vector3d::up)});
+    ASSERT_EQ(Faces().size(), 1);
+    EXPECT_EQ(Faces()[0]->loop.Length(), 3);
+    EXPECT_EQ(LooseEdges().size(), 2); // the rest of the tip is a line
+}
+
 TEST_F(Drawing, AFaceThatIsThereIsntAddedAgainWhereverItsSidesAreCut)
 {
     const std::vector<Vector3d> corners{At(0, 0), At(2, 0), At(2, 2), At(0, 2)};

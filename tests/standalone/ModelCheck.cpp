@@ -4,6 +4,7 @@
 
 #include "core/CheckFinite.h"
 #include "engine/platform/Numbers.h"
+#include "standalone/C_Base.h"
 #include "standalone/Geos.h"
 #include "standalone/LocalModel.h"
 #include "standalone/VertexBVH.h"
@@ -97,6 +98,10 @@ private:
                 if (const double off = face.plane.AbsoluteDistanceToPoint(corner); off > 1e-5)
                     Fault("corner " + corner.ToString() + " is " + engine::NumberText(off * 1e6) +
                               " µm out of its plane",
+                          &face);
+            for (int i = 0; i < loop.Length(); i++)
+                if (C_Base::AreOneVertex(loop[i], loop[(i + 2) % loop.Length()]))
+                    Fault("a loop turns back at " + loop[(i + 1) % loop.Length()].ToString(),
                           &face);
             const double area = ContentEdit::SignedArea(face, loop);
             if (outer ? area <= 0 : area >= 0)
