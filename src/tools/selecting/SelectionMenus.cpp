@@ -277,6 +277,12 @@ T_Select::PrepareCommonMenuOptionsForAnyEditTool(const std::vector<Pick>& under_
 
 // ── Soft and smooth edges ──
 
+// Faces that are edited here have no normals to tell by: what isn't drawn counts as smooth.
+static bool IsSmoothOn(const FaceDefinition& face, const SymEdge& edge, const Geometry& geometry)
+{
+    return face.EdgeIsSmooth(edge) || (geometry.cgeometry && face.ContainsHiddenEdge(edge));
+}
+
 std::vector<PopupMenuItem> T_Select::GetSelectedEdgeOptions(bool force_menu_visible)
 {
     const auto geometry = Selection::geometry();
@@ -301,7 +307,8 @@ std::vector<PopupMenuItem> T_Select::GetSelectedEdgeOptions(bool force_menu_visi
             bool between_selected = true;
             for (const auto& definition : *at_edge) {
                 between_selected = between_selected && faces.contains(definition.get());
-                any_smooth = any_smooth || definition->IfFace()->EdgeIsSmooth(edge->AsEdge());
+                any_smooth =
+                    any_smooth || IsSmoothOn(*definition->IfFace(), edge->AsEdge(), *geometry);
             }
             if (between_selected)
                 two_selected.push_back(edge);
