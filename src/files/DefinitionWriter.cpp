@@ -139,8 +139,8 @@ void DefinitionWriter::WriteLoop(const Loop& loop)
         EdgeInfo& info = Info({loop[from], loop[to]});
         const bool backwards = loop[to] == info.edge.v1;
         payload.push_back(backwards ? -info.id : info.id);
-        if (loop.EdgeHidden(from))
-            info.soft = true;
+        if (!loop.EdgeHidden(from))
+            info.soft = false;
         if (loop.HasCustomNormals() && loop.EdgeSmooth(from)) {
             info.normal1 = loop.PackedNormal(backwards ? to : from);
             info.normal2 = loop.PackedNormal(backwards ? from : to);

@@ -45,7 +45,8 @@ private:
     struct EdgeInfo {
         SymEdge edge; // as it was first met
         int id = 0;
-        bool soft = false, standalone = false;
+        bool soft = true; // no face draws it
+        bool standalone = false;
         uint32_t normal1 = 0, normal2 = 0; // packed; 0: none
     };
     void WriteFace(const FaceDefinition& face);

@@ -5,6 +5,7 @@
 #include <gmock/gmock.h>
 #include <sys/resource.h>
 
+#include "files/DefinitionWriter.h"
 #include "files/FileOpenDialog.h"
 #include "files/FilesTest.h"
 #include "files/IShownStrokes.h"
@@ -21,6 +22,7 @@
 #include "tools/drawing/DrawingTool.h"
 #include "tools/snapping/PickRecords.h"
 #include "vrui/PopupDialogsContainer.h"
+#include "wire/QEntity.h"
 
 using engine::Path;
 
@@ -216,6 +218,30 @@ TEST_F(ModelFileTest, ASquareAndATextAreStoredAsADesktopSendsThem)
     EXPECT_EQ(numbers[12], 8193);
     EXPECT_EQ(std::vector(numbers.end() - 11, numbers.end()),
               (std::vector<double>{11366, 6, 0, 0, 0, 0, 0, K, 2, 72, 105}));
+}
+
+TEST(DefinitionWriterTest, AnEdgeThatOneOfItsFacesShowsStaysVisible)
+{
+    using FaceLoop = FaceDefinition::Loop;
+    auto face = [](int id, const std::vector<Vector3d>& corners) {
+        const std::vector<uint16_t> hidden(corners.size(), FaceLoop::EDGE_NOT_DRAWN);
+        return std::make_shared<FaceDefinition>(
+            id, FaceLoop(corners, id == 1 ? hidden : std::vector<uint16_t>()),
+            std::vector<FaceLoop>(), AffineSpace::Plane(), nullptr, nullptr);
+    };
+    ComponentDefinition cdef;
+    cdef.face_edge_definitions = FaceEdgeList{face(1, {{0, 0, 0}, {1, 0, 0}, {0, 0, 1}}),
+                                              face(2, {{1, 0, 0}, {0, 0, 0}, {0, 0, -1}})};
+    DefinitionWriter writer({});
+    writer.Write(cdef);
+    int soft = 0, shown = 0;
+    QEntity entity(
+        {reinterpret_cast<const uint8_t*>(writer.payload.data()), 8 * writer.payload.size()});
+    for (size_t at = 0; at < 8 * writer.payload.size();)
+        if (entity.ParseNext(at) == QEntity::T_EDGE)
+            ++(entity.flags & QEntity::FL_EDGE_SOFT ? soft : shown);
+    EXPECT_EQ(soft, 2);
+    EXPECT_EQ(shown, 3);
 }
 
 TEST_F(ModelFileTest, AProcessThatDiesAtAWriteLosesNothing)
