@@ -1,5 +1,7 @@
 #include "standalone/FaceSite.h"
 
+#include <unordered_set>
+
 #include "standalone/C_Pencil.h"
 #include "standalone/PlaneDrawing.h"
 
@@ -40,6 +42,50 @@ bool AllAreDrawn(const ContentEdit& cedit, const FaceDefinition& face)
     });
 }
 
+PlaneLoops LoopsOf(const PlaneDrawing::Face& part)
+{
+    PlaneLoops loops{part.loop.Vertices()};
+    for (const Loop& hole : part.holes)
+        loops.push_back(hole.Vertices());
+    return loops;
+}
+
+bool PassesACornerTwice(const FaceDefinition& face)
+{
+    std::unordered_set<Vector3d> seen;
+    bool twice = false;
+    face.ForEachVertex([&](const Vector3d& corner) { twice |= !seen.insert(corner).second; });
+    return twice;
+}
+
+// An outline that winds round a place twice has parts there that lie on each other. Their sides
+// divide them, and each place is covered once.
+void CoverEachPlaceOnce(std::vector<PlaneDrawing::Face>& parts, const Vector3d& normal)
+{
+    auto any_has = [&](const std::optional<Vector3d>& point, const PlaneDrawing::Face* but) {
+        return point && std::any_of(parts.begin(), parts.end(), [&](const auto& part) {
+                   return &part != but && LiesInside(*point, normal, LoopsOf(part));
+               });
+    };
+    if (std::none_of(parts.begin(), parts.end(), [&](const auto& part) {
+            return any_has(PointInside(normal, LoopsOf(part)), &part);
+        }))
+        return;
+    PlaneDrawing all(normal);
+    for (const auto& part : parts) {
+        for (const SymEdge& side : part.loop.EnumEdges())
+            all.AddBothWays(side);
+        for (const Loop& hole : part.holes)
+            for (const SymEdge& side : hole.EnumEdges())
+                all.AddBothWays(side);
+    }
+    auto places = all.Faces();
+    std::erase_if(places, [&](const auto& place) {
+        return !any_has(PointInside(normal, LoopsOf(place)), nullptr);
+    });
+    parts = std::move(places);
+}
+
 } // namespace
 
 FaceSite::FaceSite(ContentEdit& cedit, const FaceDefinition& new_fdef, CSelection* csel1)
@@ -63,7 +109,9 @@ FaceSite::FaceSite(ContentEdit& cedit, const FaceDefinition& new_fdef, CSelectio
     const auto inner_edges = drawing.EdgesInside(cedit.bvh_vertex_tree(), *face);
     for (const SymEdge& edge : inner_edges)
         drawing.AddBothWays(edge);
-    const auto divided = drawing.Faces();
+    auto divided = drawing.Faces();
+    if (PassesACornerTwice(*face))
+        CoverEachPlaceOnce(divided, normal);
     // Of an outline that crosses itself, only what runs round the normal is a face.
     const bool whole = divided.size() == 1 && divided[0].loop.Length() == face->loop.Length();
     if (whole && std::none_of(inner_edges.begin(), inner_edges.end(),
@@ -73,12 +121,17 @@ FaceSite::FaceSite(ContentEdit& cedit, const FaceDefinition& new_fdef, CSelectio
         for (auto& part : divided)
             parts.push_back(part.Of(*face));
 
-    const PlaneLoops loops = LoopsOf(!whole && parts.size() == 1 ? *parts[0] : *face);
+    std::vector<std::pair<BBox, PlaneLoops>> places;
+    for (const FaceRef& part : parts)
+        places.emplace_back(part->GetBBox(), LoopsOf(*part));
     for (FaceRef& other : cedit.EnumFedefs<FaceDefinition>(face->GetBBox())) {
-        if (!LiesInPlane(*other, face->plane))
+        if (!LiesInPlane(*other, face->plane) && !LiesInPlane(*face, other->plane))
             continue;
         const auto inside = PointInside(normal, LoopsOf(*other));
-        if (inside && LiesInside(*inside, normal, loops))
+        const BBox box = other->GetBBox();
+        if (inside && std::any_of(places.begin(), places.end(), [&](const auto& place) {
+                return place.first.Touches(box) && LiesInside(*inside, normal, place.second);
+            }))
             covered.push_back(std::move(other));
     }
 }

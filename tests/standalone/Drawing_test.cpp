@@ -209,6 +209,16 @@ TEST_F(Drawing, APolygonThatCrossesItselfIsAFaceOnOneSideOfTheCrossing)
     EXPECT_THAT(Areas(), Nearly({2}));
 }
 
+TEST_F(Drawing, AStarCoversItsMiddleOnce)
+{
+    std::vector<Vector3d> tips;
+    for (int i = 0; i < 5; i++) // winds round the middle twice
+        tips.push_back(Quaterniond::AngleAxis(144 * i, Vector3d::up) * Vector3d::forward);
+    Run({Face(tips)});
+    EXPECT_EQ(Faces().size(), 6);
+    EXPECT_THAT(LooseEdges(), testing::IsEmpty());
+}
+
 TEST_F(Drawing, OneLineClosesFacesInTwoPlanes)
 {
     DrawLoop({At(0, 0), At(1, 0), At(1, 1), At(0, 1)});
