@@ -216,7 +216,12 @@ TEST_F(OwnModel, TakesTheCommandsOnFacesAndEdges)
     const Place top{0.3, 1.3, 0.8}, edge{0.3, 1.3, 0.6};
     ExpectCommands({{top, "reverse faces", "Reverse faces"},
                     {top, "orient faces", "Orient faces"},
-                    {edge, "smooth edge", "Smooth edge"}});
+                    {edge, "smooth edge", "Smooth edge"},
+                    {edge, "smooth edge", "Smooth edge"}}); // shows it again
+    HoldCommand("Undo");
+    Hand({{"primary", false}});
+    Frames(60);
+    EXPECT_EQ(NextUndo(), "Smooth edge"); // there were two steps
     Select(top);
     Choose("hide selection");
     EXPECT_TRUE(FindText("This operation (edit_hide) is not available yet"));
