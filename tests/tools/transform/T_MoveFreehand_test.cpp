@@ -305,7 +305,8 @@ TEST_F(FreehandTest, PastTheModelItFallsForNothing)
 
 TEST_F(FreehandTest, NothingStaysWhenTheHandOrTheModelGoes)
 {
-    const auto model = BoxAndGroup({0.3, 0.3, 1000}, 0.4); // it falls for a while
+    const auto model = BoxAndGroup({0.3, 0.3, 1.2}, 0.4);
+    const auto upwards = Physics::gravity = -Physics::gravity; // it never lands
     for (const bool falls : {false, true})
         for (const bool new_model : {false, true}) {
             if (falls && !new_model)
@@ -313,10 +314,10 @@ TEST_F(FreehandTest, NothingStaysWhenTheHandOrTheModelGoes)
             SCOPED_TRACE(falls ? "while it falls" : new_model ? "new model" : "hand lost");
             Load(model);
             selection().SetSelection({41}, {});
-            Hold({0.5, 1000.405, 0.5});
+            Hold({0.5, 1.605, 0.5});
             Trigger(true);
             SettledFrames(2);
-            Hold({0.5, 1001, 0.5}, 60);
+            Hold({0.5, 2, 0.5}, 60);
             if (falls) {
                 tool->MoveScrollWheel(Hand(), false);
                 ASSERT_TRUE(FramesUntil([] { return LiveCount<RigidBody>() > 0; }));
@@ -335,6 +336,7 @@ TEST_F(FreehandTest, NothingStaysWhenTheHandOrTheModelGoes)
             right().tracked = true;
             SettledFrames(2);
         }
+    Physics::gravity = -upwards;
 }
 
 TEST_F(FreehandTest, AFallNeedsNoHand)
