@@ -92,6 +92,14 @@ std::shared_ptr<GroupGeometry> MovableGroup(const Picks::Select& pick)
 
 } // namespace
 
+engine::Ref<engine::Material> LineMaterial(engine::Ref<engine::Material> of_faces)
+{
+    constexpr float DARKER = 0.8f;
+    const engine::Color color = ToolBase::GetMaterialColor(of_faces);
+    return SelectionAssets::GetUnlitMaterial(
+        {color.r * DARKER, color.g * DARKER, color.b * DARKER, 1});
+}
+
 // ── One part ──
 
 bool MovedPart::MovesWhole() const
@@ -371,8 +379,8 @@ void MovedGeometry::OverlayLeaving(engine::Ref<engine::Material> material) const
 {
     if (parts.empty())
         return;
-    auto edges =
-        ToolBase::OverlayInstanced(SelectionAssets::Current().instancedEdgesPrefab, material, true);
+    auto edges = ToolBase::OverlayInstanced(SelectionAssets::Current().instancedEdgesPrefab,
+                                            LineMaterial(material), true);
     for (const MovedPart& part : parts)
         if (part.face)
             ToolBase::OverlayGeneralPolygonBorder(*edges, *part.face);

@@ -14,6 +14,9 @@
 #include "tools/snapping/Picks.h"
 #include "wire/KBase.h"
 
+// Faces that move are seen through. Lines of the same colour would be too faint.
+engine::Ref<engine::Material> LineMaterial(engine::Ref<engine::Material> of_faces);
+
 struct MovedPart {
     std::shared_ptr<FaceEdgeDefinition> original; // only to hide it; none: two points of the model
     int id = 0;

@@ -335,11 +335,11 @@ void T_Move::DrawCopies(const Vector3d& pointed)
 {
     Movement& m = *movement;
     const auto& assets = SelectionAssets::Current();
-    const Mat mat = m.copies != 0 ? copyMat : moveMat;
+    const Ref<Material> mat = m.copies != 0 ? copyMat : moveMat, lines = LineMaterial(mat);
     const Subspace flat = m.Restriction();
     const Brushes brushes{OverlayInstanced(assets.instancedEdgesPrefab, blackMat),
-                          OverlayInstanced(assets.instancedEdgesPrefab, mat),
-                          OverlayInstanced(assets.instancedCylindersPrefab, mat),
+                          OverlayInstanced(assets.instancedEdgesPrefab, lines),
+                          OverlayInstanced(assets.instancedCylindersPrefab, lines),
                           OverlayInstanced(assets.instancedFacesPrefab, mat),
                           m.turn.IsActive() ||
                               (flat && flat->AbsoluteDistanceToPoint(pointed) > OFF_PLANE)};
@@ -428,7 +428,8 @@ void T_Move::BlinkUntilDone() const
         m.moved.OverlayLeaving(moveMat);
         m.groups.OverlayLeaving();
     }
-    auto edges = OverlayInstanced(SelectionAssets::Current().instancedEdgesPrefab, moveMat);
+    auto edges =
+        OverlayInstanced(SelectionAssets::Current().instancedEdgesPrefab, LineMaterial(moveMat));
     for (int copy = 1; copy <= std::max(1, std::abs(m.copies)); ++copy) {
         const Matrix4x4d place = m.PlaceOf(copy);
         if (m.Shown().ShowsAsBox(size_t(copy)))

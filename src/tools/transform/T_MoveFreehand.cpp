@@ -267,11 +267,11 @@ void T_MoveFreehand::DrawMoved()
 {
     const Carried& c = *carried;
     const auto& assets = SelectionAssets::Current();
-    const Mat mat = copy ? copyMat : moveMat;
+    const Ref<Material> mat = copy ? copyMat : moveMat, lines = LineMaterial(mat);
     const Matrix4x4d matrix(c.matrix);
     auto black = OverlayInstanced(assets.instancedEdgesPrefab, blackMat);
-    auto thin = OverlayInstanced(assets.instancedEdgesPrefab, mat);
-    auto thick = OverlayInstanced(assets.instancedCylindersPrefab, mat);
+    auto thin = OverlayInstanced(assets.instancedEdgesPrefab, lines);
+    auto thick = OverlayInstanced(assets.instancedCylindersPrefab, lines);
     auto faces = OverlayInstanced(assets.instancedFacesPrefab, mat);
     c.moved.DrawWholeFaces(*faces, *black, matrix);
     for (const MovedPart& part : c.moved.parts)
@@ -502,7 +502,8 @@ Ref<ExecuteOp> T_MoveFreehand::ExecuteMove(bool after_fall)
         c.moved.OverlayLeaving(moveMat);
         c.groups.OverlayLeaving();
     }
-    auto edges = OverlayInstanced(SelectionAssets::Current().instancedEdgesPrefab, moveMat);
+    auto edges =
+        OverlayInstanced(SelectionAssets::Current().instancedEdgesPrefab, LineMaterial(moveMat));
     for (const MovedPart& part : c.moved.parts)
         part.AddOutlines(*edges, *edges, matrix, c.held, copy);
     c.groups.OverlayArriving(1, matrix);

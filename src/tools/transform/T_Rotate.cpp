@@ -414,10 +414,10 @@ void T_Rotate::DrawCopies()
 {
     Rotation& r = *rotation;
     const auto& assets = SelectionAssets::Current();
-    const Mat mat = r.copies != 0 ? copyMat : moveMat;
+    const Ref<Material> mat = r.copies != 0 ? copyMat : moveMat, lines = LineMaterial(mat);
     const Brushes brushes{OverlayInstanced(assets.instancedEdgesPrefab, blackMat),
-                          OverlayInstanced(assets.instancedEdgesPrefab, mat),
-                          OverlayInstanced(assets.instancedCylindersPrefab, mat),
+                          OverlayInstanced(assets.instancedEdgesPrefab, lines),
+                          OverlayInstanced(assets.instancedCylindersPrefab, lines),
                           OverlayInstanced(assets.instancedFacesPrefab, mat)};
     const size_t copies = size_t(std::max(1, std::abs(r.copies)));
     Matrix4x4d place = r.step;
@@ -466,8 +466,8 @@ void T_Rotate::BlinkUntilDone() const
         r.moved.OverlayLeaving(moveMat);
         r.groups.OverlayLeaving();
     }
-    auto edges =
-        OverlayInstanced(SelectionAssets::Current().instancedEdgesPrefab, copy ? copyMat : moveMat);
+    auto edges = OverlayInstanced(SelectionAssets::Current().instancedEdgesPrefab,
+                                  LineMaterial(copy ? copyMat : moveMat));
     Matrix4x4d place = r.step;
     const size_t copies = size_t(std::max(1, std::abs(r.copies)));
     for (size_t number = 1; number <= copies; ++number) {
