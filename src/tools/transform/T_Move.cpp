@@ -84,10 +84,11 @@ bool T_Move::HandleHover(Controller& ctrl)
     const Pick closest =
         FindClosest(ctrl, SnapCodes::ACCEPT_SUBGROUP | SnapCodes::ACCEPT_SECTIONPLANE);
     const bool copyable = CanEverCopy(*closest, selected), copy = copyable && default_will_be_copy;
+    const bool moves_selection = selected && !std::dynamic_pointer_cast<SectionPlanePick>(closest);
     const std::string verb = copyable ? "move/copy " : "move ";
-    CustomHintSticky(ctrl, closest, selected ? verb + "selection" : closest->GetText(verb));
+    CustomHintSticky(ctrl, closest, moves_selection ? verb + "selection" : closest->GetText(verb));
     AlignmentHapticFeedback(*closest, ctrl, true);
-    if (!selected || std::dynamic_pointer_cast<SectionPlanePick>(closest))
+    if (!moves_selection)
         FlashFlat(ctrl, closest, copy ? Selection::ADD_COLOR : Selection::SELECTED_COLOR);
     else if (copy && overlay_selection_color().a != 0)
         overlay_selection_color() = Selection::ADD_COLOR;

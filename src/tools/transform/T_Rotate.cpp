@@ -68,10 +68,12 @@ bool T_Rotate::HandleHover(Controller& ctrl)
     Pick closest = FindClosest(ctrl, SnapCodes::ACCEPT_SUBGROUP | SnapCodes::ACCEPT_SECTIONPLANE |
                                          (selected ? 0 : SnapCodes::IGN_VERTEX_ALONE));
     AutoAdjust(closest, {.hovering = true, .follow_ctrl = &ctrl});
+    const bool over_plane = bool(std::dynamic_pointer_cast<SectionPlanePick>(closest));
+    const bool turns_selection = selected && !over_plane;
     CustomHintAndInputPoint(ctrl, closest,
-                            selected ? "rotate selection" : closest->GetText("rotate "));
-    const bool copy = default_will_be_copy && !std::dynamic_pointer_cast<SectionPlanePick>(closest);
-    if (!selected)
+                            turns_selection ? "rotate selection" : closest->GetText("rotate "));
+    const bool copy = default_will_be_copy && !over_plane;
+    if (!turns_selection)
         FlashFlat(ctrl, closest, copy ? Selection::ADD_COLOR : Selection::SELECTED_COLOR);
     else if (copy)
         ShowSelectionAsCopied();

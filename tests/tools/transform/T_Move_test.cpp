@@ -255,6 +255,8 @@ TEST_F(MoveTest, TheSectionPlaneMovesAndNothingIsSent)
     Load(peers::MakeBox());
     for (const bool accepted : {true, false}) {
         *plane.moves = {};
+        if (!accepted)
+            selection().SetSelection({22}, {}); // which stays where it is
         Hold({3, 0, 0});
         EXPECT_EQ(Hint(), "move section plane");
         Trigger(true);
