@@ -1,7 +1,6 @@
 #include "vrui/PopupDialog.h"
 
 #include "core/Offered.h"
-#include "core/Vector3d.h"
 #include "engine/ui/Canvas.h"
 #include "vrui/Controller.h"
 #include "vrui/IModelSight.h"
@@ -65,19 +64,15 @@ void BringIntoSight(const RectTransform& panel, Transform& dialog)
     }
 }
 
-// Into reach, along the plane of an anchor that stands upright; less the more it is tilted.
-void CorrectHeight(Vector3 on_plane, Vector3 normal, Vector3& position)
+// Into reach, and as far before the anchor as it was; less the more that is tilted.
+void CorrectHeight(Vector3 normal, Vector3& position)
 {
-    const float height = std::clamp(position.y, LOWEST, HIGHEST);
-    if (std::abs(normal.y) >= 0.99f || height == position.y)
+    const float up = std::clamp(position.y, LOWEST, HIGHEST) - position.y;
+    if (std::abs(normal.y) >= 0.99f || up == 0)
         return;
-    // The nearest point of the line at that height in the anchor's plane.
-    const Vector3d n(normal), from(on_plane);
-    const Vector3d level(position.x, height, position.z);
-    const double slope = n.x * n.x + n.z * n.z;
-    const double off = (Vector3d::Dot(n, from) - Vector3d::Dot(n, level)) / slope;
-    const Vector3 corrected(float(level.x + off * n.x), height, float(level.z + off * n.z));
-    position = corrected + std::min(normal.y * normal.y, 1.0f) * (position - corrected);
+    // To the nearest point at that height in the plane that is parallel to the anchor.
+    const float slope = normal.x * normal.x + normal.z * normal.z, back = -up * normal.y / slope;
+    position += slope * Vector3(back * normal.x, up, back * normal.z);
 }
 
 } // namespace
@@ -136,7 +131,7 @@ void PopupDialog::MovePanelToInitialPosition(const DialogPlace& place)
             reference -
             (glm::dot(normal, reference - anchor) + place.move_closer + BEFORE_ANCHOR) * normal;
         if (!place.wide_y_clip_range)
-            CorrectHeight(anchor, normal, position);
+            CorrectHeight(normal, position);
     }
     transform->SetPosition(position);
     transform->SetRotation(rotation);

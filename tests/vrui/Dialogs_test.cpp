@@ -55,7 +55,7 @@ TEST_F(Dialogs, AMessageBoxOpensBeforeTheHead)
         Vector3 head, look, middle;
     } cases[] = {
         {{0, 1.7f, 0}, {0, 0, 1}, {0, 1.55f, 0.47f}},
-        {{0, 0.65f, 0}, {0, 0, 1}, {0, 0.65f, 0.51f}},              // raised into reach
+        {{0, 0.65f, 0}, {0, 0, 1}, {0, 0.65f, 0.47f}},              // raised into reach
         {{0, 1.7f, 0}, {0, -1, 0}, {0, 1.456f, 0.4605f}},           // straight down
         {{0, 1.7f, 0}, {0, -0.985f, 0.174f}, {0, 1.456f, 0.4605f}}, // 80° down
     };
