@@ -38,8 +38,9 @@ RunState<State> state;
 void UpdateCameras()
 {
     state->cameras_posted = false;
-    bool through = state->passthrough_enabled;
-    TheDevice().SetBlend(through ? Blend::Alpha : Blend::Opaque);
+    TheDevice().SetBlend(state->passthrough_enabled ? Blend::Alpha : Blend::Opaque);
+    // Where the device can't show the real room, there would be nothing but black.
+    const bool through = state->passthrough_enabled && TheDevice().CurrentBlend() == Blend::Alpha;
     for (auto& rig : FindAll<XrRig>())
         if (rig->camera) {
             rig->camera->background = {0, 0, 0, 0};

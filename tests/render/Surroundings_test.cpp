@@ -144,3 +144,21 @@ TEST_F(SurroundingsTest, TheRealRoomShowsOnlyWithoutFogAndPicture)
     SkyboxPicker::SetUniformColor({});
     EXPECT_TRUE(SkyboxPicker::AlwaysHideWarehouse());
 }
+
+TEST_F(SurroundingsTest, TheSkyStaysWhereTheRealRoomCannotShow)
+{
+    struct Closed : ScriptedDevice {
+        void SetBlend(Blend) override {}
+    };
+    UseDevice(std::make_unique<Closed>());
+    auto rig = SceneObject::Create("Rig")->Add<XrRig>();
+    rig->camera = rig->object->Add<Camera>();
+    SkyboxPicker::SetDefaultSkybox(SkyboxPicker::PASSTHROUGH);
+    RunPosted();
+    EXPECT_EQ(rig->camera->clear, Clear::Sky);
+    UseDevice(std::make_unique<ScriptedDevice>());
+    SkyboxPicker::SetDefaultSkybox(SkyboxPicker::PASSTHROUGH);
+    RunPosted();
+    EXPECT_EQ(rig->camera->clear, Clear::Color);
+    DestroyNow(rig->object);
+}

@@ -62,8 +62,8 @@ public:
     void SetBlend(Blend mode) override { wanted_blend = mode; }
     Blend CurrentBlend() const override
     {
-        return ChosenBlend() == XR_ENVIRONMENT_BLEND_MODE_ALPHA_BLEND ? Blend::Alpha
-                                                                      : Blend::Opaque;
+        // Glasses that add their light to the room's show it, too.
+        return ChosenBlend() == XR_ENVIRONMENT_BLEND_MODE_OPAQUE ? Blend::Opaque : Blend::Alpha;
     }
     TargetInfo EyeTarget() const override
     {
