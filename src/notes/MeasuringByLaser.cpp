@@ -127,8 +127,10 @@ public:
     void Drag(T_TapeMeasure& tm, Controller& follow_ctrl, Ref<Controller>) override
     {
         tm.DrawPointer(follow_ctrl);
-        const auto hit = tm.ProjectLaser(follow_ctrl);
-        tm.SetTextOnControllersNoWheel(hit ? ToolBase::Distance2Text(hit->arcHitTime, false) : "");
+        if (const auto hit = tm.ProjectLaser(follow_ctrl))
+            tm.SetTextOnControllersNoWheel(ToolBase::Distance2Text(hit->arcHitTime, false));
+        else
+            ToolBase::RemoveTextOnControllers();
     }
     bool AlwaysStopAfterTriggerRelease() override { return true; }
 };

@@ -166,6 +166,27 @@ TEST_F(Notes, ASectionPlaneOpensTheModelUntilItIsClicked)
     EXPECT_EQ(top("box closed again"), whole);
 }
 
+TEST_F(Notes, TheLaserPointerSaysADistanceOnlyWhereItHits)
+{
+    auto at_hand = [&] {
+        bool shown = false;
+        InTree(R"({"do":"tree"})", [&](const JsonValue& object) {
+            shown |=
+                object.At("name").Text().starts_with("Text At Hand") && object.At("shown").Bool();
+        });
+        return shown;
+    };
+    Take("T_TapeMeasure");
+    Tip({0.5, 0.2, -0.1});
+    Trigger(true);
+    Frames(5);
+    EXPECT_TRUE(at_hand());
+    Tip({0.5, 1.5, -0.1});
+    EXPECT_FALSE(at_hand());
+    Tip({0.5, 0.2, -0.1});
+    EXPECT_TRUE(at_hand());
+}
+
 namespace {
 
 class Measuring : public NotesTest {
