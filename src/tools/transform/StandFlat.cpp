@@ -19,6 +19,68 @@ struct Surface {
     float Above(Vector3 place) const { return glm::dot(place - point, normal); }
 };
 
+// The sides of a body that look down: on the one below its centre it can stand. Z is up.
+class LowerHull {
+public:
+    explicit LowerHull(std::vector<Vector3> points) : points(std::move(points)) {}
+
+    std::optional<Vector3> SideBelow(Vector3 centre) const // its normal, upwards
+    {
+        constexpr int MOST_SIDES = 100; // on the way there
+        Vector3 a = *std::ranges::min_element(points, {}, &Vector3::z);
+        Vector3 b = *std::ranges::min_element(points, {}, [&](const Vector3& point) {
+            const float way = glm::distance(Vector2(a), Vector2(point));
+            return way > SAME ? (point.z - a.z) / way : STEEP;
+        });
+        std::optional<Vector3> c = Beyond(a, b, centre);
+        for (int i = 0; c && i < MOST_SIDES; ++i) {
+            const bool beyond_ac = Lies(a, *c, centre) * Lies(a, *c, b) < 0,
+                       beyond_bc = Lies(b, *c, centre) * Lies(b, *c, a) < 0;
+            if (!beyond_ac && !beyond_bc) {
+                const Vector3 normal = glm::normalize(glm::cross(b - a, *c - a));
+                return normal.z < 0 ? -normal : normal;
+            }
+            (beyond_ac ? b : a) = *c;
+            c = Beyond(a, b, centre);
+        }
+        return std::nullopt;
+    }
+
+private:
+    static constexpr float SAME = 1e-4f; // metres
+    static constexpr float STEEP = std::numeric_limits<float>::infinity();
+
+    // How far beside the line, seen from above; the sign tells on which side.
+    static float Lies(Vector3 a, Vector3 b, Vector3 place)
+    {
+        const Vector2 along = Vector2(b) - Vector2(a), way = Vector2(place) - Vector2(a);
+        const float length = glm::length(along);
+        return length > 0 ? (along.x * way.y - along.y * way.x) / length : 0;
+    }
+    // The third corner of the side that has this edge and lies towards the centre.
+    std::optional<Vector3> Beyond(Vector3 a, Vector3 b, Vector3 centre) const
+    {
+        const float towards = Lies(a, b, centre) < 0 ? -1.0f : 1.0f;
+        const Vector2 along = Vector2(b) - Vector2(a);
+        const float rises = (b.z - a.z) / glm::dot(along, along);
+        float flattest = STEEP;
+        std::optional<Vector3> found;
+        for (const Vector3& point : points) {
+            const float way = towards * Lies(a, b, point);
+            if (!(way > SAME))
+                continue;
+            const float edge = a.z + rises * glm::dot(along, Vector2(point) - Vector2(a));
+            if (const float slope = (point.z - edge) / way; slope < flattest) {
+                flattest = slope;
+                found = point;
+            }
+        }
+        return found;
+    }
+
+    std::vector<Vector3> points;
+};
+
 class Standing {
 public:
     Standing(Transform& body, std::span<const Vector3> corners, Vector3 centre)
@@ -90,31 +152,19 @@ private:
         surface = {hit->point, hit->normal};
         return std::abs(surface.Above(Lowest(surface.normal))) < NEAR;
     }
-    // Its normal, upwards; none: less than a side touches the surface, or it isn't nearly parallel.
+    // Its normal, upwards; none: it isn't nearly parallel to the surface.
     std::optional<Vector3> LowerSide() const
     {
-        std::vector<Vector3> touching;
-        std::ranges::copy_if(placed, std::back_inserter(touching), [&](const Vector3& corner) {
-            return std::abs(surface.Above(corner)) < NEAR;
-        });
-        if (touching.empty())
+        const Quaternion up_is_z(
+            Quaterniond::FromToRotation(Vector3d(surface.normal), Vector3d::forward));
+        auto from_above = [&](Vector3 place) { return up_is_z * (place - surface.point); };
+        std::vector<Vector3> points;
+        for (const Vector3& corner : placed)
+            points.push_back(from_above(corner));
+        const auto side = LowerHull(std::move(points)).SideBelow(from_above(Centre()));
+        if (!side || side->z < std::cos(ASKEW))
             return std::nullopt;
-        auto farthest = [&](auto distance) {
-            return *std::ranges::max_element(touching, {}, distance);
-        };
-        const Vector3 a = touching[0],
-                      b = farthest([&](const Vector3&p) { return glm::distance(p, a); }),
-                      c = farthest(
-                          [&](const Vector3&p) { return glm::length(glm::cross(p - a, b - a)); });
-        Vector3 normal = glm::cross(b - a, c - a);
-        if (!(glm::length(normal) > NEAR * glm::distance(a, b)))
-            return std::nullopt; // an edge
-        normal = glm::normalize(normal);
-        if (glm::dot(normal, surface.normal) < 0)
-            normal = -normal;
-        if (glm::length(glm::cross(normal, surface.normal)) > ASKEW)
-            return std::nullopt;
-        return normal;
+        return glm::conjugate(up_is_z) * *side;
     }
 
     Transform& body;
