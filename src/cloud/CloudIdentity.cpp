@@ -159,7 +159,7 @@ void CloudIdentity::SetUserName(const std::string& name)
 {
     identity->user_name = name;
     MessageBox::WriteRegistry(USER_NAME, name);
-    MultiPlayer::InvalidateMySettings();
+    MultiPlayer::TakeNewUserName();
 }
 
 // ── The relay link ──

@@ -1,5 +1,6 @@
 #include "cloud/CloudModelDlg.h"
 
+#include "cloud/AvatarPreference.h"
 #include "cloud/CloudSession.h"
 #include "cloud/HandFeatures.h"
 #include "cloud/InflatedStream.h"
@@ -385,9 +386,16 @@ void CloudModelDlg::RefreshSessionBtn()
 
 // ── Name and hands ──
 
+std::string CloudModelDlg::NameForOthers() // empty: none was chosen
+{
+    const bool chosen =
+        !CloudIdentity::UserName().empty() || AvatarPreference::TryLoadFromRegistry();
+    return chosen ? MultiPlayer::MyUserName() : "";
+}
+
 void CloudModelDlg::UpdateCustomUserName()
 {
-    const std::string name = CloudIdentity::UserName();
+    const std::string name = NameForOthers();
     customUserNameText->text = name.empty() ? "(unset, Quest ID shown)" : name;
 }
 
@@ -399,7 +407,7 @@ void CloudModelDlg::SetNameClick()
             dialog->UpdateCustomUserName();
     };
     StartTask(this, ShowTextKeypadCoroutine(PopupDialogCanvas::most_recent_ctrl(), "Set your name",
-                                            CloudIdentity::UserName(), set));
+                                            NameForOthers(), set));
 }
 
 void CloudModelDlg::UpdateHandTrackingFeatures()

@@ -74,6 +74,7 @@ private:
     void Listen();
     void RefreshStatusBar();
     void RefreshSessionBtn();
+    static std::string NameForOthers();
     void UpdateCustomUserName();
     void ShowMoreInfo(const std::string& title, const std::string& text);
 

@@ -53,7 +53,7 @@ public:
     // ── Me ──
     static PlayerSettings& MySettings(); // the next packet carries what was changed
     static const std::string& MyUserName() { return MySettings().user_name; }
-    static void InvalidateMySettings(); // the preferences have changed
+    static void TakeNewUserName(); // that of CloudIdentity, which has changed
     static PlayerSettings BuildDefaultPlayerSettings();
     bool IsSendingVoiceData() const; // does my microphone count?
     void SendVoiceData(bool on);

@@ -109,11 +109,17 @@ MultiPlayer::PlayerSettings& MultiPlayer::MySettings()
     return *mine;
 }
 
-void MultiPlayer::InvalidateMySettings()
+void MultiPlayer::TakeNewUserName()
 {
-    const int flags = *_my_settings ? (*_my_settings)->flags : 0; // the microphone stays as it is
-    _my_settings->reset();
-    MySettings().flags |= flags & (FLAG_MUTE | FLAG_KNOWN);
+    PlayerSettings mine = BuildDefaultPlayerSettings();
+    if (auto figure = AvatarPreference::TryLoadFromRegistry()) { // keeps its colour and shape
+        figure->user_name = mine.user_name;
+        AvatarPreference::Store(*figure);
+        mine = std::move(*figure);
+    }
+    if (*_my_settings) // the microphone stays as it is
+        mine.flags = (*_my_settings)->flags & (FLAG_MUTE | FLAG_KNOWN);
+    *_my_settings = std::move(mine);
 }
 
 MultiPlayer::PlayerSettings MultiPlayer::BuildDefaultPlayerSettings()

@@ -277,8 +277,14 @@ TEST_F(FirstScreen, GoesOnSavingARenamedFileUnderItsNewName)
 
 TEST_F(FirstScreen, JoinsASessionByItsCode)
 {
-    auto headset = Start({"unity_cloud_model_dlg_page=2", "unity_collaboration_code=000000000"});
+    auto headset = Start({"unity_cloud_model_dlg_page=2", "unity_collaboration_code=000000000",
+                          "unity_avatar=0.5000 0.2500 1.0000 3.0000:Guest"});
     ASSERT_TRUE(headset->Shows("000 000 000"));
+    EXPECT_TRUE(headset->FindText("Guest"));
+    headset->PressObject("Change Name");
+    ASSERT_TRUE(headset->Shows("Set your name"));
+    headset->Type("kim");
+    EXPECT_TRUE(headset->Shows("kim"));
     headset->Press("Go");
     ASSERT_TRUE(headset->Shows(R"(No SketchUp running with code "000 000 000")"));
     for (const char digit : std::string("123456789"))
@@ -286,7 +292,9 @@ TEST_F(FirstScreen, JoinsASessionByItsCode)
     EXPECT_TRUE(headset->FindText("123 456 789"));
     headset->Press("Go");
     ASSERT_TRUE(headset->Hides("On this headset"));
-    EXPECT_TRUE(Came({{"text", {{"cmd", "multiedit"}, {"hash", "123456789"}}}}));
+    const Json joins{
+        {"cmd", "multiedit"}, {"hash", "123456789"}, {"user_name", "kim"}, {"param", {3.0}}};
+    EXPECT_TRUE(Came({{"text", joins}}));
     EXPECT_TRUE(headset->Shows("choose tool"));
 }
 
