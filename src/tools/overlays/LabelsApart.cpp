@@ -64,14 +64,23 @@ Vector3 LabelsApart::Place(const Corners& label, Vector3 head)
 
     Vector2 moved(0);
     Outline own, other;
+    auto move = [&](Vector2 way) {
+        for (Vector2& corner : own)
+            corner += way;
+        moved += way;
+    };
     if (see(label, own))
         for (int i = 0; i < TRIES; ++i) {
             const Vector2 before = moved;
             for (const Corners& one : placed) {
-                const Vector2 way = see(one, other) ? WayOut(own, other) : Vector2(0);
-                for (Vector2& corner : own)
-                    corner += way;
-                moved += way;
+                if (!see(one, other))
+                    continue;
+                move(WayOut(own, other));
+                const Vector2 own_middle = (own[0] + own[2]) * 0.5f,
+                              other_middle = (other[0] + other[2]) * 0.5f;
+                for (Vector2& corner : other)
+                    corner += corner - other_middle;
+                move(WayOut({own_middle, own_middle, own_middle, own_middle}, other));
             }
             if (moved == before)
                 break;

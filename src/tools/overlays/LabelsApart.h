@@ -1,6 +1,8 @@
 #pragma once
 // Keeps the labels of one frame from covering each other: those of short sides meet in the middle
-// of the shape. Each gives way to the ones before it, by as little as the eyes need.
+// of the shape. Each gives way to the ones before it, by as little as the eyes need, and a hand
+// that points at its middle: labels are clicked within twice their size, and the first one takes
+// it.
 //
 // Positions are in the world. Main thread.
 

@@ -24,6 +24,13 @@ Box SeenFromTheHead(const LabelsApart::Corners& label, Vector3 moved)
     };
     return {see(label[0]), see(label[2])};
 }
+// A hand at the middle of `b` would click `a`.
+bool Takes(const Box& a, const Box& b)
+{
+    const Vector2 middle = (b.from + b.to) * 0.5f, half = (a.to - a.from) * 0.5f;
+    const Vector2 away = glm::abs(middle - (a.from + a.to) * 0.5f);
+    return away.x < 2 * half.x && away.y < 2 * half.y;
+}
 bool Cover(const Box& a, const Box& b)
 {
     return a.from.x < b.to.x && b.from.x < a.to.x && a.from.y < b.to.y && b.from.y < a.to.y;
@@ -31,7 +38,7 @@ bool Cover(const Box& a, const Box& b)
 
 } // namespace
 
-TEST(LabelsApart, LabelsOfShortSidesDontCoverEachOther)
+TEST(LabelsApart, LabelsOfShortSidesCanBeReadAndClicked)
 {
     constexpr Vector2 LYING{0.04f, 0.01f}, STANDING{0.01f, 0.04f};
     struct {
@@ -53,8 +60,10 @@ TEST(LabelsApart, LabelsOfShortSidesDontCoverEachOther)
             const Vector3 moved = apart.Place(label, HEAD);
             EXPECT_LT(glm::length(moved), 0.12f * (middle.z - HEAD.z));
             seen.push_back(SeenFromTheHead(label, moved));
-            for (size_t i = 0; i + 1 < seen.size(); ++i)
+            for (size_t i = 0; i + 1 < seen.size(); ++i) {
                 EXPECT_FALSE(Cover(seen[i], seen.back())) << i;
+                EXPECT_FALSE(Takes(seen[i], seen.back())) << i;
+            }
         }
         EXPECT_EQ(apart.Place(LabelAt({0.5f, 0, 0}, LYING), HEAD), Vector3(0)); // has room
         EXPECT_EQ(apart.Place(LabelAt({0, 0, -2}, LYING), HEAD), Vector3(0));   // behind the head
