@@ -38,7 +38,7 @@ ENGINE_TEMPLATE("Notes/Label", [](SceneObject& root) {
     auto letters = SceneObject::Create("Letters", text->transform);
     letters->transform->SetLocalScale(Vector3(0.1f));
     auto mesh = letters->Add<TextMesh>();
-    mesh->style = {.size = LINE, .align = Align::UpperLeft, .wrap = false};
+    mesh->style = {.size = LINE, .align = Align::UpperLeft, .rich = false, .wrap = false};
     mesh->color = {0, 0, 0, 1};
     letters->Add<MeshRenderer>()->materials = {Resource<Material>("Notes/Letters")};
     text->Add<TextNoteDisplay>()->mesh = mesh;

@@ -8,6 +8,7 @@
 #include "painting/MaterialBaseContent.h"
 #include "tools/framework/GrayTool.h"
 #include "tools/snapping/SelectionQueries.h"
+#include "vrui/HtmlToRichText.h"
 
 using namespace engine;
 
@@ -182,7 +183,8 @@ void T_Bucket::HoverTouching(Controller& ctrl, const Pick& closest)
             if (PressDown(ctrl))
                 source_uv = side.SourceUV();
             const bool has_it = material == Table().GetSelectedMaterial();
-            hint = (has_it ? "got '" : "sample material '") + material->display_name + "'";
+            hint = (has_it ? "got '" : "sample material '") +
+                   HtmlToRichText::Escape(material->display_name) + "'";
             PolygonBuilder shape;
             PaintedPlaces::Draw(shape, *side.face, side.on_front, side.Places());
             shape.BuildMesh(has_it ? copyMatNoop : copyMat);
@@ -336,10 +338,11 @@ std::vector<PopupMenuItem> T_Bucket::ToolMenuCommands(Controller& ctrl)
     return {
         Item(position, Item::ActionIf(own_texture, move_texture)),
         Item::separator(),
-        Item(here ? "sample '" + here->display_name + "'" : "sample material",
+        Item(here ? "sample '" + HtmlToRichText::Escape(here->display_name) + "'"
+                  : "sample material",
              Item::ActionIf(bool(here), sample)),
         Item(here ? "sample and add to quick palette"
-                  : "add '" + current->display_name + "' to quick palette",
+                  : "add '" + HtmlToRichText::Escape(current->display_name) + "' to quick palette",
              Item::ActionIf(!current->is_default_material, sample_and_add), ABOUT_PALETTE),
         Item::separator(),
         Item(

@@ -45,6 +45,13 @@ TEST_F(LabelsTest, KeepTheirNamesWhenTheirObjectsServeAgain)
     EXPECT_EQ(second.Find()->mesh->text, "second");
 }
 
+TEST_F(LabelsTest, ShowAllThatWasTyped)
+{
+    Load(WithTexts({U"1 <b>", U"1 "}));
+    ASSERT_TRUE(FramesUntil([&] { return Shown().size() == 2; }));
+    EXPECT_GT(Label("1 <b>")->mesh->Size().x, 2 * Label("1 ")->mesh->Size().x);
+}
+
 TEST_F(LabelsTest, TakeTheirPlayerWithThem)
 {
     Load(WithTexts({U"spoken"}));
