@@ -11,6 +11,7 @@
 #include "engine/gpu/Texture.h"
 #include "files/IShownStrokes.h"
 #include "geometry/HSMaterial.h"
+#include "geometry/OwnFrame.h"
 #include "link/NetworkConn.h"
 #include "model/Model.h"
 #include "render/Materials.h"
@@ -238,13 +239,7 @@ void FileSaver::ChooseOwnPictures(std::vector<Material>& materials) const
 
 std::vector<double> FileSaver::BoundsOf(ComponentDefinition& cdef) const
 {
-    const Geometry::ReadAccess access(*geometry); // only this thread changes anything
-    const NativeFrame frame = cdef.ContentFrame();
-    const engine::Bounds bounds =
-        frame.IsOwn() ? access.ComputeBounds(cdef)
-                      : access.GetLocalBoundsTransformed(cdef, engine::Matrix4x4(frame.inverse));
-    if (!CheckFinite::IsFinite(bounds.Min()) || !CheckFinite::IsFinite(bounds.Max()))
-        return std::vector<double>(6); // it is an estimate
+    const engine::Bounds bounds = OwnBounds(*geometry, cdef); // only this thread changes anything
     return KApplyGeometry::Vec3a({Vector3d(bounds.Min()), Vector3d(bounds.Max())});
 }
 

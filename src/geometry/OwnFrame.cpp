@@ -1,5 +1,8 @@
 #include "geometry/OwnFrame.h"
 
+#include "core/CheckFinite.h"
+#include "geometry/Geometry.h"
+
 OwnFrame::OwnFrame(const ComponentDefinition& cdef)
 {
     const NativeFrame now = cdef.ContentFrame(), own;
@@ -9,4 +12,16 @@ OwnFrame::OwnFrame(const ComponentDefinition& cdef)
         texts.push_back(cdef.drawn_places.In(tdef, now, own));
     for (auto& [id, gdef] : cdef.subgroups())
         placements.emplace_back(id, gdef->MatrixIn({now, gdef->cdef->ContentFrame()}, {own, own}));
+}
+
+engine::Bounds OwnBounds(Geometry& geometry, ComponentDefinition& cdef)
+{
+    const Geometry::ReadAccess access(geometry);
+    const NativeFrame frame = cdef.ContentFrame();
+    const engine::Bounds bounds =
+        frame.IsOwn() ? access.ComputeBounds(cdef)
+                      : access.GetLocalBoundsTransformed(cdef, engine::Matrix4x4(frame.inverse));
+    const bool holds_something =
+        CheckFinite::IsFinite(bounds.Min()) && CheckFinite::IsFinite(bounds.Max());
+    return holds_something ? bounds : engine::Bounds();
 }

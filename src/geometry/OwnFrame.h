@@ -7,6 +7,8 @@
 
 #include "geometry/ComponentDefinition.h"
 
+class Geometry;
+
 struct OwnFrame {
     FaceEdgeList fedefs;
     std::vector<std::shared_ptr<TextDefinition>> texts;
@@ -16,3 +18,6 @@ struct OwnFrame {
     // stand in its own frame comes as a copy. To the bit what it is once the group is closed.
     explicit OwnFrame(const ComponentDefinition& cdef);
 };
+
+// Its box there; a point at the origin when it holds nothing. Where the geometry may be read.
+engine::Bounds OwnBounds(Geometry& geometry, ComponentDefinition& cdef);

@@ -9,6 +9,8 @@
 #include "engine/platform/Preferences.h"
 #include "geometry/GeomBkgndThread.h"
 #include "geometry/ILocalEngine.h"
+#include "geometry/OwnFrame.h"
+#include "link/InboundCommands.h"
 #include "link/NetworkConn.h"
 #include "model/Model.h"
 #include "render/Materials.h"
@@ -140,6 +142,8 @@ void StandaloneHandler::Done(const std::string& new_filename, bool is_new_file)
     TheModel().local_filename = new_filename;
     geometry = TheModel().geometry;
     Hub().SetStandaloneHandler(shared_from_this());
+    TheModel().geometry->bkgnd_thread->RWaitForSync(
+        [self = shared_from_this()] { self->Th_ReportComponents(); });
     if (is_new_file)
         StartSavingFile(false, "new file\ncreated");
     else
@@ -331,6 +335,47 @@ void StandaloneHandler::PostForModel(std::function<void()> action) const
 void StandaloneHandler::Th_ModelChanged()
 {
     PostForModel([edited = geometry] { Hub().LocalEditApplied(edited.lock()); });
+    if (components_changed)
+        Th_ReportComponents();
+}
+
+void StandaloneHandler::Th_SetFacesEdges(
+    const CDefRef& cdef, FaceEdgeList new_face_edge_definitions,
+    std::optional<std::vector<GroupRef>> opt_new_group_definitions,
+    std::vector<int> removed_indices)
+{
+    constexpr int MODEL = 0; // lies in no component
+    components_changed = components_changed || cdef->cdef_id != MODEL;
+    ModelEditor::Th_SetFacesEdges(cdef, std::move(new_face_edge_definitions),
+                                  std::move(opt_new_group_definitions), std::move(removed_indices));
+}
+
+void StandaloneHandler::Th_ReplaceComponentDefinition(const CDefRef& old_cdef,
+                                                      const CDefRef& new_cdef,
+                                                      const std::string& new_name)
+{
+    components_changed = true;
+    ModelEditor::Th_ReplaceComponentDefinition(old_cdef, new_cdef, new_name);
+}
+
+void StandaloneHandler::Th_ReportComponents()
+{
+    components_changed = false;
+    QCommand report;
+    report.cmd = "components";
+    const auto model = Th_Geometry();
+    for (const CDefRef& cdef : Th_EnumAllCDefs()) {
+        if (!cdef->is_component_instance || !cdef->cdef_id)
+            continue;
+        report.names.push_back(cdef->cdef_name);
+        report.id_list.push_back(*cdef->cdef_id);
+        const engine::Bounds bounds = OwnBounds(*model, *cdef);
+        const Vector3d insertion_point; // where its own axes meet
+        const auto points = KApplyGeometry::Vec3a(
+            std::vector{Vector3d(bounds.Min()), Vector3d(bounds.Max()), insertion_point});
+        report.transform.insert(report.transform.end(), points.begin(), points.end());
+    }
+    PostForModel([report] { InboundCommands::Dispatch({report, nullptr, true}); });
 }
 
 void StandaloneHandler::Th_Feedback(int id)

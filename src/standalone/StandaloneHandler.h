@@ -55,6 +55,11 @@ public:
     std::shared_ptr<SourceMaterial> Th_GetSourceMaterial(const std::string& name) override;
     NoteUpdates Th_ApplyNotes(const NoteUpdates& updates) override;
     void Th_ModelChanged() override;
+    void Th_SetFacesEdges(const CDefRef& cdef, FaceEdgeList new_face_edge_definitions,
+                          std::optional<std::vector<GroupRef>> opt_new_group_definitions,
+                          std::vector<int> removed_indices) override;
+    void Th_ReplaceComponentDefinition(const CDefRef& old_cdef, const CDefRef& new_cdef,
+                                       const std::string& new_name) override;
 
 private:
     Matrix4x4d Th_SwapModelAxes(const Matrix4x4d& matrix) override;
@@ -63,9 +68,11 @@ private:
     bool QueueSave(const std::string& path, bool auto_save, std::function<void()> save_completed);
     void Th_SaveFile(const std::string& filename, bool auto_save,
                      const std::function<void()>& save_completed);
+    void Th_ReportComponents(); // as a desktop does, for the page that lists them
     // On the main thread, unless another model has come.
     void PostForModel(std::function<void()> action) const;
 
+    bool components_changed = true; // geometry thread: since they were reported
     std::atomic<bool> file_was_deleted = false;
     mutable std::mutex filename_lock; // guards the next one
     std::string _local_filename;

@@ -3,13 +3,16 @@
 #include <gmock/gmock.h>
 
 #include "geometry/OwnFrame.h"
+#include "link/InboundCommands.h"
 #include "render/Materials.h"
 #include "standalone/C_Group.h"
 #include "standalone/IUpperSides.h"
 #include "standalone/OpEditor.h"
 #include "standalone/StandaloneHandler.h"
 #include "tools/selecting/SelectRecords.h"
+#include "tools/snapping/PickRecords.h"
 #include "tools/snapping/SnapTest.h"
+#include "wire/KSimpleCommand.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -134,6 +137,31 @@ TEST_F(StandaloneHandlerTest, ANewModelIsWrittenAtOnceAndCanBeEdited)
     EXPECT_THAT(Root().undo_history, ElementsAre("Line", "Line"));
     EXPECT_EQ(Root().undone_operations, 1);
     EXPECT_EQ(Hub().model_is_updating, false);
+}
+
+TEST_F(StandaloneHandlerTest, ListsItsComponentsAsADesktopDoes)
+{
+    std::vector<std::string> names;
+    std::vector<double> places;
+    InboundCommands::Fill("components", [&](const Inbound& in) {
+        names = in.record.names;
+        places = in.record.transform;
+    });
+    NewModel();
+    AddEdge(1);
+    constexpr double K = 39.37007874015748;
+    auto pick = NewRecord<KPickEdge>();
+    pick->v1 = {K, 0, 0};
+    pick->v2 = {K, 0, K};
+    auto apply = NewRecord<KApplyGeometry>();
+    Hub().ExecuteOperations({pick, KSimpleCommand::edit_make_component(), apply}, true);
+    SettledFrames(3);
+    EXPECT_THAT(names, ElementsAre("Component#1"));
+    EXPECT_THAT(places, ElementsAre(0, 0, 0, 0, 0, K, 0, 0, 0)); // its box, and where it is held
+    Undo(-1);
+    SettledFrames(3);
+    EXPECT_THAT(names, IsEmpty());
+    InboundCommands::Fill("components", {});
 }
 
 TEST_F(StandaloneHandlerTest, SavesItselfWheneverItIsntInTheSavedState)
