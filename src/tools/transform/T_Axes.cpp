@@ -174,8 +174,11 @@ void T_Axes::DrawLine(const Vector3d& origin, const Vector3d& axis, int index) c
     if (axis.magnitude() < 1e-5)
         return;
     const Vector3d half = axis.normalized() * ENDLESS;
-    OverlayEdge(origin - half, origin + half, axesMaterials.at(size_t(index)),
-                {.thickness = HALFTHICK_LINE});
+    // As wide as the model's own axes: lines of some millimetres vanish beyond arm's length.
+    OverlayInstanced(
+        SelectionAssets::Current().instancedThickEdgesPrefab,
+        SelectionAssets::GetSelectedEdgeMaterial(GetMaterialColor(axesMaterials.at(size_t(index)))))
+        ->Add(origin - half, origin + half);
 }
 
 // ── The end ──
