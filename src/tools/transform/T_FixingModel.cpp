@@ -214,7 +214,7 @@ void T_FixingModel::PrepareRotation(Controller& ctrl, Ref<Controller> other_ctrl
     f.second_anchor = closest->GetPoint();
     const Vector3d level(f.anchor.x, f.second_anchor.y, f.anchor.z);
     const Vector3d ground = OverlayVerticalLine(f.anchor);
-    OverlayEdge(f.anchor, level, lineMat, {.thickness = THICK_LINE});
+    DrawLine(f.anchor, level);
     f.second_is_usable =
         Vector3d::Distance(level, f.second_anchor) >= SelectionAssets::Current().DistanceFaceMin();
     if (!f.second_is_usable) {
@@ -223,8 +223,8 @@ void T_FixingModel::PrepareRotation(Controller& ctrl, Ref<Controller> other_ctrl
     }
     OverlayDrawing::OverlayPointer(f.second_anchor, LevelRotation(level - f.second_anchor),
                                    rotatePointer);
-    OverlayEdge(level, f.second_anchor, lineMat, {.thickness = THICK_LINE});
-    OverlayEdge(ground, OverlayVerticalLine(f.second_anchor), lineMat);
+    DrawLine(level, f.second_anchor);
+    DrawLine(ground, OverlayVerticalLine(f.second_anchor));
 }
 
 void T_FixingModel::Rotate(const Vector3d& hand)
@@ -245,8 +245,16 @@ void T_FixingModel::Rotate(const Vector3d& hand)
     Place(pose, true);
     const Vector3d ground = OverlayVerticalLine(f.anchor),
                    second_ground = OverlayVerticalLine(f.second_anchor);
-    OverlayEdge(f.anchor, f.second_anchor, lineMat);
-    OverlayEdge(ground, second_ground, lineMat);
+    DrawLine(f.anchor, f.second_anchor);
+    DrawLine(ground, second_ground);
+}
+
+// Some pixels wide at any distance, since the eye follows it to the floor.
+void T_FixingModel::DrawLine(const Vector3d& from, const Vector3d& to) const
+{
+    OverlayInstanced(SelectionAssets::Current().instancedThickEdgesPrefab,
+                     SelectionAssets::GetSelectedEdgeMaterial(GetMaterialColor(lineMat)))
+        ->Add(from, to);
 }
 
 Vector3d T_FixingModel::OverlayVerticalLine(const Vector3d& from) const
@@ -257,7 +265,7 @@ Vector3d T_FixingModel::OverlayVerticalLine(const Vector3d& from) const
     const auto& ball = SelectionAssets::Current().verySmallSpherePrefab;
     OverlayDrawing::OverlayPointer(from, UPRIGHT, ball, lineMat);
     OverlayDrawing::OverlayPointer(ground, UPRIGHT, ball, lineMat);
-    OverlayEdge(from, ground, lineMat, {.thickness = HALFTHICK_LINE});
+    DrawLine(from, ground);
     return ground;
 }
 

@@ -61,6 +61,7 @@ private:
     void Translate(const Vector3d& hand);
     void PrepareRotation(Controller& ctrl, engine::Ref<Controller> other_ctrl);
     void Rotate(const Vector3d& hand);
+    void DrawLine(const Vector3d& from, const Vector3d& to) const;
     Vector3d OverlayVerticalLine(const Vector3d& from) const; // where it meets the ground
 
     PerUse<Fixing> fixing{*this};
