@@ -15,10 +15,11 @@ uniform vec4 _Middle;                // of the node
 out vec3 world;
 out vec3 tint;
 
-// At least as wide as it should be, in pixels, and so wide that it reaches its neighbours.
+// At least as wide as it should be, in pixels, and so wide that it reaches its neighbours. They lie
+// at random: dots twice as wide as their distance leave 2 % of a surface open, 1.5 times a tenth.
 void draw(vec3 point, mat4 to_world, float pixels)
 {
-    const float OVERLAP = 1.5, LARGEST = 0.05; // of the distance; of the target's height
+    const float OVERLAP = 2.0, LARGEST = 0.05; // of the distance; of the target's height
     vec4 place = to_world * vec4(point, 1.0);
     world = place.xyz;
     gl_Position = e_view_projection * place;
