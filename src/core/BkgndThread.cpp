@@ -3,6 +3,7 @@
 #include <condition_variable>
 #include <deque>
 
+#include "core/FreeLater.h"
 #include "core/RunState.h"
 #include "core/SceneLoader.h"
 #include "engine/frame/Frame.h"
@@ -166,4 +167,14 @@ std::function<void()> BkgndThread::Dispatcher::Schedule(std::function<void()> jo
         StartRepeatedly("dispatcher", RunNextJob);
     All().changed.notify_all();
     return job;
+}
+
+void FreeLater(std::shared_ptr<const void> last_owner)
+{
+    {
+        std::lock_guard hold(All().lock);
+        if (!All().has_worker || All().ending)
+            return; // here and now
+    }
+    BkgndThread::Dispatcher().Schedule([last_owner = std::move(last_owner)] {});
 }

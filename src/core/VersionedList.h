@@ -37,6 +37,13 @@ public:
         if (!contents.empty())
             Changed().clear();
     }
+    // Hands back what it held: of many items, whoever frees them may be another thread.
+    std::vector<T> Replace(std::vector<T> items)
+    {
+        if (!contents.empty() || !items.empty())
+            Changed().swap(items);
+        return items;
+    }
     // Equal items keep their order. Counts as a change even if nothing moves.
     template <class Less = std::less<T>>
     void Sort(Less less = {})

@@ -1,5 +1,6 @@
 #include "tools/selecting/BoxSelection.h"
 
+#include "core/FreeLater.h"
 #include "tools/snapping/SnappingTool.h"
 
 using namespace engine;
@@ -30,7 +31,8 @@ Color TowardsWhite(Color color)
 } // namespace
 
 BoxSelection::BoxSelection(const TrAxes& axes, const Vector3d& start)
-    : axes(axes), source_position_ref(axes.Model2Ref(start)), original(PickedItems::OfSelection()),
+    : axes(axes), source_position_ref(axes.Model2Ref(start)),
+      original(MakeLarge<const SelectedBefore>(Selection::Current().currently_selected.ToArray())),
       original_version(Selection::Current().currently_selected.Version()),
       shown(std::make_shared<PickedItems>())
 {
@@ -56,19 +58,18 @@ void BoxSelection::BeginMode(EBoxSelectMode mode)
         shown = nullptr; // more than its last search has found
     if (mode == EBoxSelectMode::Bubble) {
         if (!shown || !shown->Empty())
-            SelectOnly({});
+            Select(original->picks);
         shown = std::make_shared<PickedItems>();
-        bubbled = original;
+        bubbled = original->Items();
         bubble = {};
     }
     searched_mode = mode;
 }
 
-void BoxSelection::SelectOnly(const PickedItems& added)
+void BoxSelection::Select(std::vector<Picks::Pick> picks)
 {
-    Selection::Current().ClearSelection();
-    added.Select(original);
-    original.Select();
+    picks = Selection::Current().currently_selected.Replace(std::move(picks));
+    FreeLater(std::make_shared<const std::vector<Picks::Pick>>(std::move(picks)));
 }
 
 void BoxSelection::Cancel()
@@ -76,14 +77,15 @@ void BoxSelection::Cancel()
     Selection& selection = Selection::Current();
     if (selection.currently_selected.Version() == original_version)
         return;
-    SelectOnly({});
+    Select(original->picks);
     if (selection.version_selection_in_sketchup == original_version) // the desktop knows it
         selection.version_selection_in_sketchup = selection.currently_selected.Version();
 }
 
 void BoxSelection::ModelChanged()
 {
-    original = bubbled = {};
+    original = std::make_shared<SelectedBefore>();
+    bubbled = {};
     original_version = {};
     searched_mode.reset(); // with the search that still runs in the old model
     shown = std::make_shared<PickedItems>();
@@ -104,15 +106,19 @@ void BoxSelection::DragBox(bool by_touch, Controller& follow_ctrl, Ref<Controlle
     ToolBase::CustomHint(follow_ctrl,
                          by_touch ? "↑↓ pick partial elements" : "↑↓ pick entire elements");
     if (by_touch)
-        search.Schedule(Selection::geometry(), box, [box](const auto& access) {
-            return SelectionSearch::SelectByTouch(access, box);
-        });
+        search.Schedule(
+            Selection::geometry(), box,
+            [box](const auto& access) { return SelectionSearch::SelectByTouch(access, box); },
+            original);
     else
-        search.Schedule(Selection::geometry(), box, [box, children = children](const auto& access) {
-            if (!*children)
-                *children = SelectionSearch::BoundsOfChildren(access, box.axes);
-            return SelectionSearch::SelectByWindow(access, box, **children);
-        });
+        search.Schedule(
+            Selection::geometry(), box,
+            [box, children = children](const auto& access) {
+                if (!*children)
+                    *children = SelectionSearch::BoundsOfChildren(access, box.axes);
+                return SelectionSearch::SelectByWindow(access, box, **children);
+            },
+            original);
     if (auto found = search.Latest())
         ApplyBox(*found);
     const Color color = by_touch ? Selection::ADD_COLOR : Selection::SELECTION_COLOR;
@@ -123,11 +129,8 @@ void BoxSelection::DragBox(bool by_touch, Controller& follow_ctrl, Ref<Controlle
 void BoxSelection::ApplyBox(const SelectionDispatcher::Found& found)
 {
     if (found.items != shown) {
-        auto access = Selection::geometry()->TryReadAccess();
-        if (!access)
-            return; // in the next frame
         if (!shown || !found.items->SameAs(*shown))
-            SelectOnly(*found.items);
+            Select(std::move(*found.picks));
         shown = found.items;
         got_any_geometry |= !found.items->Empty();
     }
@@ -211,7 +214,7 @@ void BoxSelection::DragBubble(Controller& follow_ctrl)
         return;
     PickedItems added;
     if (AddTo(bubbled, *found->items, added))
-        added.Select();
+        Selection::Current().currently_selected.AddRange(added.AsPicks(*access));
     shown = found->items;
     got_any_geometry |= !found->items->Empty();
 }

@@ -23,7 +23,6 @@ public:
         engine::Ref<O_PointerWithColor> start;             // an arrow along Z
     };
 
-    BoxSelection() = default; // begins nothing
     BoxSelection(const TrAxes& axes, const Vector3d& start);
 
     void Drag(EBoxSelectMode mode, Controller& follow_ctrl, engine::Ref<Controller> other_ctrl,
@@ -43,12 +42,12 @@ private:
     void ShowStart(engine::Color color, engine::Ref<Controller> other_ctrl, const Looks& looks);
     void ApplyBox(const SelectionDispatcher::Found& found);
     void AddFromBubble(const PickedItems& found);
-    void SelectOnly(const PickedItems& added); // and what was selected before
+    static void Select(std::vector<Picks::Pick> picks); // and nothing else
 
     TrAxes axes;
-    Vector3d source_position_ref;           // the corner at which the drag began
-    std::optional<engine::Vector3> held_at; // by the other hand: in its own coordinates
-    PickedItems original;                   // selected before
+    Vector3d source_position_ref;                   // the corner at which the drag began
+    std::optional<engine::Vector3> held_at;         // by the other hand: in its own coordinates
+    std::shared_ptr<const SelectedBefore> original; // never none
     IdentityToken original_version;
 
     std::optional<EBoxSelectMode> searched_mode;

@@ -33,16 +33,20 @@ bool PickedItems::SameAs(const PickedItems& other) const
     return same(faces, other.faces) && same(edges, other.edges) && same(groups, other.groups);
 }
 
-void PickedItems::Select(const PickedItems& except) const
+std::vector<Picks::Pick> PickedItems::AsPicks(const Geometry::ReadAccess& access,
+                                              const PickedItems& except) const
 {
-    Selection& selection = Selection::Current();
+    std::vector<Picks::Pick> picks;
+    picks.reserve(edges.size() + faces.size() + groups.size());
     for (const SymEdge& edge : edges)
         if (!except.edges.contains(edge))
-            selection.AddToSelection(edge.v1, edge.v2);
+            picks.push_back(Selection::TurnToSelection(edge.v1, edge.v2, 0.5));
     for (const auto& face : faces)
         if (!except.faces.contains(face))
-            selection.AddToSelection(face);
+            picks.push_back(Selection::TurnToSelection(face));
     for (const auto& group : groups)
         if (!except.groups.contains(group))
-            selection.AddToSelection(group);
+            if (auto pick = Selection::_TurnToSelection(access, group, nullptr))
+                picks.push_back(std::move(pick));
+    return picks;
 }

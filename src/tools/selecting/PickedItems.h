@@ -2,6 +2,8 @@
 // What can be selected of the opened group, as sets in the order in which it was found: whole boxes
 // are compared and combined in the time that their content takes.
 
+#include <mutex>
+
 #include "tools/selecting/SelectionWalks.h"
 
 struct PickedItems {
@@ -16,6 +18,24 @@ struct PickedItems {
 
     bool Empty() const { return faces.empty() && edges.empty() && groups.empty(); }
     bool SameAs(const PickedItems& other) const; // whatever the order
-    // Adds to the selection what isn't in `except`, edges first. `selection` may have some already.
-    void Select(const PickedItems& except = {}) const;
+    // As picks, edges first, without what is in `except`. Any thread.
+    std::vector<Picks::Pick> AsPicks(const Geometry::ReadAccess& access,
+                                     const PickedItems& except = {}) const;
+};
+
+// What was selected when a drag began. Its items are sorted out when somebody asks for them, since
+// that takes a while for a large selection. Any thread.
+class SelectedBefore {
+public:
+    explicit SelectedBefore(std::vector<Picks::Pick> picks = {}) : picks(std::move(picks)) {}
+    const std::vector<Picks::Pick> picks;
+    const PickedItems& Items() const
+    {
+        std::call_once(sorted_out, [this] { items = PickedItems::Of(picks); });
+        return items;
+    }
+
+private:
+    mutable std::once_flag sorted_out;
+    mutable PickedItems items;
 };

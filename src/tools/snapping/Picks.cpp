@@ -29,6 +29,24 @@ Geometry::ReadHandle ReadNow(const std::shared_ptr<Geometry>& geometry)
 
 } // namespace
 
+// ── The selection's overlays ──
+
+O_InstancedThickEdges& Picks::Select::InstancedSelection::Edges()
+{
+    if (!oi_edges)
+        oi_edges = OverlayDrawing::OverlayInstanced(Selection::Current().instancedThickEdgesPrefab,
+                                                    Selection::GetSelectedEdgeMaterial(color));
+    return *oi_edges;
+}
+
+O_InstancedSelFaces& Picks::Select::InstancedSelection::Faces()
+{
+    if (!oi_selfaces)
+        oi_selfaces = OverlayDrawing::OverlayInstanced(Selection::Current().instancedSelFacesPrefab,
+                                                       Selection::GetSelectedFaceMaterial(color));
+    return *oi_selfaces;
+}
+
 // ── Every pick ──
 
 bool Picks::Select::AdjustAtDistance(const Vector3d& center, double distance)
@@ -188,11 +206,7 @@ void Picks::SelectAlongEdge::Flash(Color color)
 
 void Picks::SelectAlongEdge::FlashSelection(InstancedSelection& inst)
 {
-    if (!inst.oi_edges)
-        inst.oi_edges = OverlayDrawing::OverlayInstanced(
-            SceneLoader::Get<Selection>()->instancedThickEdgesPrefab,
-            Selection::GetSelectedEdgeMaterial(inst.color));
-    OverlayDrawing::OverlayEdge(*inst.oi_edges, p1, p2);
+    OverlayDrawing::OverlayEdge(inst.Edges(), p1, p2);
 }
 
 void Picks::SelectAlongEdge::FlashHiddenEdges()
@@ -292,13 +306,8 @@ void Picks::SelectOnFace::FlashOrthogonalFace(const FaceDefinition& face, Color 
 
 void Picks::SelectOnFace::FlashSelection(InstancedSelection& inst)
 {
-    if (!face)
-        return;
-    if (!inst.oi_selfaces)
-        inst.oi_selfaces =
-            OverlayDrawing::OverlayInstanced(SceneLoader::Get<Selection>()->instancedSelFacesPrefab,
-                                             Selection::GetSelectedFaceMaterial(inst.color));
-    OverlayDrawing::OverlayFace(*inst.oi_selfaces, *face);
+    if (face)
+        OverlayDrawing::OverlayFace(inst.Faces(), *face);
 }
 
 int Picks::SelectOnFace::GetSnatchIcon(Quaternion& rotation) const

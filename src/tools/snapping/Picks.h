@@ -41,6 +41,9 @@ struct Picks { // Selection inherits them: Selection::SelectVertex
             engine::Ref<O_InstancedThickEdges> oi_edges;
             engine::Ref<O_InstancedSelFaces> oi_selfaces;
             engine::Ref<O_InstancedFaces> oi_grpfaces;
+
+            O_InstancedThickEdges& Edges();
+            O_InstancedSelFaces& Faces();
         };
 
         Select() = default;

@@ -51,6 +51,7 @@ void Selection::ModelBegins()
     current_group_bounds.reset();
     // Picks and answers hold on to faces, and so to the whole model that they are of.
     ClearSelection();
+    SnappingTool::UpdateSelectionDisplay({0, 0, 0, 0});
     RedoSelection::Reset();
     ClearInputPoints();
     SnappingTool::explicit_guide_point() = nullptr;

@@ -1,6 +1,7 @@
 // Keeps the world in step with the selection: its overlays, and the desktop's own selection.
 
 #include "link/NetworkConn.h"
+#include "tools/overlays/O_Instanced.h"
 #include "tools/overlays/OverlayList.h"
 #include "tools/snapping/SelectionRecord.h"
 #include "tools/snapping/SnappingTool.h"
@@ -10,9 +11,45 @@ using namespace engine;
 
 namespace {
 
+// What is drawn of many picks, without a walk from one to the next.
+struct Shapes {
+    std::vector<std::array<Vector3, 3>> triangles;
+    std::vector<std::array<Vector3, 2>> edges;
+    std::vector<Selection::Pick> others; // groups: their boxes are asked when they are drawn
+
+    Shapes(const std::vector<Selection::Pick>& picks, const Geometry::ReadAccess&)
+    {
+        for (const auto& pick : picks)
+            if (auto edge = dynamic_cast<const Selection::SelectAlongEdge*>(pick.get()))
+                edges.push_back({Vector3(edge->p1), Vector3(edge->p2)});
+            else if (auto on_face = dynamic_cast<const Selection::SelectOnFace*>(pick.get());
+                     on_face && on_face->face)
+                OverlayDrawing::OverlayFace(*this, *on_face->face);
+            else
+                others.push_back(pick);
+    }
+    void Add(Vector3 a, Vector3 b, Vector3 c) { triangles.push_back({a, b, c}); }
+};
+
+// A large selection shows some frames later: its shapes are collected in the background.
+struct LargeSelection {
+    static constexpr int BEGINS = 3000; // picks, which a frame draws in a moment
+
+    IdentityToken version;
+    BkgndThread::Compute<std::shared_ptr<const Shapes>> compute;
+
+    LargeSelection(const std::shared_ptr<Geometry>& geometry, const VersionedList<Picks::Pick>& all)
+        : version(all.Version()), compute([geometry, picks = all.ToArray()] {
+              return std::make_shared<const Shapes>(picks, *geometry->WaitReadAccess());
+          })
+    {
+    }
+};
+
 struct Display {
     std::unique_ptr<OverlayList> selection_overlays; // none: nothing is shown
-    Color last_selection_color{0, 0, 0, 0};          // what they were built from
+    std::optional<LargeSelection> large;
+    Color last_selection_color{0, 0, 0, 0}; // what they were built from
     IdentityToken last_selection_version;
     IdentityToken selection_overlays_tag; // another one after each change of the overlays
 };
@@ -45,14 +82,30 @@ void SnappingTool::UpdateSelectionDisplay(Color color)
         Difference2(color, display->last_selection_color) < SAME_COLOR2)
         return;
     auto& overlays = display->selection_overlays;
+    IdentityToken shown = selected.Version();
     if (selected.Count() == 0 || Difference2(color, {0, 0, 0, 0}) < SAME_COLOR2) {
         if (overlays)
             display->selection_overlays_tag = IdentityToken::New();
         overlays = nullptr;
+        if (selected.Count() == 0)
+            display->large.reset();
     } else {
         const auto geometry = Selection::geometry();
         if (!geometry)
             return;
+        std::shared_ptr<const Shapes> shapes;
+        auto& large = display->large;
+        if (selected.Count() < LargeSelection::BEGINS) {
+            large.reset();
+        } else {
+            const bool is_drawn = large && large->version == display->last_selection_version;
+            if (!large || (is_drawn && large->version != shown))
+                large.emplace(geometry, selected);
+            shapes = large->compute.TryGetAnswer().value_or(nullptr);
+            if (!shapes)
+                return; // what showed before stays until then
+            shown = large->version;
+        }
         auto access = geometry->TryReadAccess();
         if (!access)
             return; // asked again in the next frame
@@ -61,12 +114,18 @@ void SnappingTool::UpdateSelectionDisplay(Color color)
         DrawInto draw_into(overlays);
         Select::InstancedSelection locked{Selection::LOCKED_GROUP_COLOR, {}, {}, {}};
         Select::InstancedSelection free{color, {}, {}, {}};
-        for (const Pick& pick : selected)
+        if (shapes) {
+            for (const auto& [a, b, c] : shapes->triangles)
+                free.Faces().Add(a, b, c);
+            for (const auto& [a, b] : shapes->edges)
+                free.Edges().Add(a, b);
+        }
+        for (const Pick& pick : shapes ? shapes->others : selected.ToArray())
             pick->FlashSelection(pick->IsLocked() ? locked : free);
         display->selection_overlays_tag = IdentityToken::New();
     }
     display->last_selection_color = color;
-    display->last_selection_version = selected.Version();
+    display->last_selection_version = shown;
 }
 
 void SnappingTool::OverlayOpenedGroup()

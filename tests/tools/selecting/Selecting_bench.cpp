@@ -82,6 +82,38 @@ static void FrameOfABoxAtRest(benchmark::State& state) // with so many faces sel
 }
 BENCHMARK(FrameOfABoxAtRest)->Arg(10)->Arg(100'000)->Iterations(1)->Unit(benchmark::kSecond);
 
+static void FrameOfAMovingBox(benchmark::State& state) // over a terrain of so many faces
+{
+    for (auto _ : state) {
+        const BenchScene scene(Terrain(int(state.range(0))));
+        OverlayDrawing::SetOverlays(std::make_unique<OverlayList>("Editing"));
+        BoxSelection box(TrAxes(), {-3, -30, -3});
+        const BoxSelection::Looks looks{Resource<Material>("Selecting/Whole Box"),
+                                        Resource<Material>("Selecting/Touching Box"),
+                                        Resource<O_PointerWithColor>("Selecting/Box Start")};
+        const float side = std::sqrt(float(state.range(0)) / 2);
+        double longest = 0;
+        for (float left = 12; left > 0; --left) {
+            scene.manager->objects[1]->transform->SetPosition({side - left, 30, side});
+            Frame::Step(1 / 72.0);
+            Pelmora::_OnNewPosesApplied();
+            OverlayDrawing::BeginDrawing();
+            const double begin = Seconds();
+            box.Drag(EBoxSelectMode::ByTouch, *Controller::GetController(1), {}, looks);
+            OverlayDrawing::EndDrawing();
+            SnappingTool::UpdateSelectionDisplay(Selection::SELECTION_COLOR);
+            longest = std::max(longest, Seconds() - begin);
+            inner::WaitUntilIdle(60);
+        }
+        state.counters["ms"] = longest * 1e3;
+        state.counters["selected"] = Selection::Current().currently_selected.Count();
+        Selection::Current().ClearSelection();
+        SnappingTool::UpdateSelectionDisplay(Selection::SELECTION_COLOR);
+        OverlayDrawing::SetOverlays(nullptr);
+    }
+}
+BENCHMARK(FrameOfAMovingBox)->Arg(1000)->Arg(100'000)->Iterations(1)->Unit(benchmark::kSecond);
+
 static void SelectAllConnected(benchmark::State& state) // on a terrain of so many faces
 {
     static double small = 0;

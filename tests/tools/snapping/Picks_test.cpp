@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "core/Options.h"
+#include "tools/overlays/FloatStream.h"
 #include "tools/snapping/SelectionQueries.h"
 #include "tools/snapping/SnapTest.h"
 
@@ -187,4 +188,38 @@ TEST_F(SnapTest, StepsOfLengthsFollowTheScale)
         EXPECT_TRUE(SnappingTool::TryRoundDistanceToCmScale(distance));
         EXPECT_NEAR(distance, rounded, 1e-9);
     }
+}
+
+TEST_F(SnapTest, ALargeSelectionShowsLikeASmallOne)
+{
+    Load(peers::MakeBox());
+    auto select = [&](int edges) { // and the box itself
+        selection().ClearSelection();
+        for (const auto& one : Root().geometry->topggeom->gdef->cdef->FacesEdges())
+            if (one->IfFace())
+                selection().AddToSelection(std::static_pointer_cast<FaceDefinition>(one));
+        for (int i = 0; i < edges; ++i)
+            selection().AddToSelection({0, 0, double(i)}, {1, 0, double(i)});
+    };
+    auto draw = [] { SnappingTool::UpdateSelectionDisplay(Selection::SELECTION_COLOR); };
+    auto shown = [&] {
+        draw();
+        std::vector<float> floats;
+        Serialization out(floats);
+        SnappingTool::SerializeSelectionOverlays(out);
+        return floats.size();
+    };
+    constexpr size_t EACH = 6; // numbers
+    select(10);
+    const size_t few = shown();
+    for (const int edges : {20'000, 20'001}) {
+        const size_t before = shown();
+        select(edges);
+        EXPECT_EQ(shown(), before) << "until the new one is ready";
+        ASSERT_TRUE(inner::WaitUntilIdle(60));
+        EXPECT_EQ(shown(), few + EACH * size_t(edges - 10));
+    }
+    selection().ClearSelection();
+    draw();
+    EXPECT_FALSE(SnappingTool::GetSelectionOverlays());
 }

@@ -1,0 +1,14 @@
+#pragma once
+// Frees what so many things belong to that a frame can't wait for it, such as a hundred thousand
+// picks: the shared worker does it (BkgndThread). Any thread.
+
+#include <memory>
+
+void FreeLater(std::shared_ptr<const void> last_owner);
+
+// Shared by whoever needs it; the last one to let go leaves it to FreeLater.
+template <class T, class... A>
+std::shared_ptr<T> MakeLarge(A&&... from)
+{
+    return {new T(std::forward<A>(from)...), [](T* old) { FreeLater(std::shared_ptr<T>(old)); }};
+}
