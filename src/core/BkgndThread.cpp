@@ -3,7 +3,7 @@
 #include <condition_variable>
 #include <deque>
 
-#include "core/FreeLater.h"
+#include "core/FreeInBackground.h"
 #include "core/RunState.h"
 #include "core/SceneLoader.h"
 #include "engine/frame/Frame.h"
@@ -169,7 +169,7 @@ std::function<void()> BkgndThread::Dispatcher::Schedule(std::function<void()> jo
     return job;
 }
 
-void FreeLater(std::shared_ptr<const void> last_owner)
+void FreeInBackground(std::shared_ptr<const void> last_owner)
 {
     {
         std::lock_guard hold(All().lock);

@@ -1,6 +1,6 @@
 #include "tools/selecting/BoxSelection.h"
 
-#include "core/FreeLater.h"
+#include "core/FreeInBackground.h"
 #include "tools/snapping/SnappingTool.h"
 
 using namespace engine;
@@ -69,7 +69,7 @@ void BoxSelection::BeginMode(EBoxSelectMode mode)
 void BoxSelection::Select(std::vector<Picks::Pick> picks)
 {
     picks = Selection::Current().currently_selected.Replace(std::move(picks));
-    FreeLater(std::make_shared<const std::vector<Picks::Pick>>(std::move(picks)));
+    FreeInBackground(std::make_shared<const std::vector<Picks::Pick>>(std::move(picks)));
 }
 
 void BoxSelection::Cancel()

@@ -55,16 +55,14 @@ SelectionCommands::Edges SelectionCommands::AnySelectedEdge()
         return edges;
     auto access = geometry->WaitBVHAccess(); // each edge looks for its faces
     for (const Picks::Pick& one : Selected()) {
-        auto edge = std::dynamic_pointer_cast<Selection::SelectAlongEdge>(one);
+        auto edge = dynamic_cast<Selection::SelectAlongEdge*>(one.get());
         if (!edge)
             continue;
         edges.any = true;
-        const auto definitions = edge->GetFaceEdgeDefinitions();
-        if (!definitions)
-            continue;
+        const auto at_edge = edge->GetAbstractGeometries(false);
         edges.is_part_of_curve =
-            std::any_of(definitions->begin(), definitions->end(), [&](const auto& definition) {
-                return definition->EdgeIsPartOfCurve(edge->AsEdge());
+            at_edge && std::any_of(at_edge->begin(), at_edge->end(), [&](const auto& geometry) {
+                return geometry->Definition().EdgeIsPartOfCurve(edge->AsEdge());
             });
         if (edges.is_part_of_curve)
             break;

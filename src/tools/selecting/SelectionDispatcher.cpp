@@ -1,6 +1,6 @@
 #include "tools/selecting/SelectionDispatcher.h"
 
-#include "core/FreeLater.h"
+#include "core/FreeInBackground.h"
 
 void SelectionDispatcher::Schedule(std::shared_ptr<Geometry> geometry, const SelectionBox& box,
                                    Search search, std::shared_ptr<const SelectedBefore> before)

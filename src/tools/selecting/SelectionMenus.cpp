@@ -180,7 +180,7 @@ void T_Select::AddGroupLines(std::vector<PopupMenuItem>& lines, const Faces& fac
                                     ForTool(*this, std::mem_fn(&T_Select::ExecuteExplode))),
             "Replace a group or component\nwith its constituent objects");
     }
-    if (CountSelectedGroups(true, true) > 0 || faces.count > 0)
+    if (faces.count > 0 || CountSelectedGroups(true, true) > 0)
         lines.emplace_back("intersect", intersectSprite, BLUE,
                            ForTool(*this, std::mem_fn(&T_Select::ExecuteIntersect)),
                            "Intersection of the selected faces,\neither between them or with "
@@ -290,28 +290,32 @@ std::vector<PopupMenuItem> T_Select::GetSelectedEdgeOptions(bool force_menu_visi
     bool any_smooth = false;
     if (geometry) {
         auto access = geometry->WaitBVHAccess(); // each edge looks for its faces
-        std::unordered_set<const FaceEdgeDefinition*> faces;
-        for (const Pick& pick : Selection::Current().currently_selected)
-            if (auto on_face = dynamic_cast<const Selection::SelectOnFace*>(pick.get()))
-                faces.insert(on_face->face.get());
-        for (const Pick& pick : Selection::Current().currently_selected) {
-            auto edge = std::dynamic_pointer_cast<Selection::SelectAlongEdge>(pick);
+        const auto& selected = Selection::Current().currently_selected;
+        std::unordered_set<const FaceEdgeDefinition*> faces; // once there is an edge to ask for
+        auto collect_faces = [&] {
+            for (const Pick& pick : selected)
+                if (auto on_face = dynamic_cast<const Selection::SelectOnFace*>(pick.get()))
+                    faces.insert(on_face->face.get());
+        };
+        for (const Pick& pick : selected) {
+            auto edge = dynamic_cast<Selection::SelectAlongEdge*>(pick.get());
             if (!edge)
                 continue;
-            edges.push_back(edge);
-            const auto at_edge = edge->GetFaceEdgeDefinitions();
-            if (!at_edge || at_edge->size() != 2 || !at_edge->at(0)->IfFace() ||
-                !at_edge->at(1)->IfFace())
+            edges.push_back(pick);
+            const auto at_edge = edge->GetAbstractGeometries(false);
+            if (!at_edge || at_edge->size() != 2)
                 continue;
-            two_faces.push_back(edge);
-            bool between_selected = true;
-            for (const auto& definition : *at_edge) {
-                between_selected = between_selected && faces.contains(definition.get());
-                any_smooth =
-                    any_smooth || IsSmoothOn(*definition->IfFace(), edge->AsEdge(), *geometry);
-            }
-            if (between_selected)
-                two_selected.push_back(edge);
+            const FaceEdgeDefinition &one = at_edge->at(0)->Definition(),
+                                     &other = at_edge->at(1)->Definition();
+            if (!one.IfFace() || !other.IfFace())
+                continue;
+            if (two_faces.empty())
+                collect_faces();
+            two_faces.push_back(pick);
+            if (faces.contains(&one) && faces.contains(&other))
+                two_selected.push_back(pick);
+            any_smooth = any_smooth || one.IfFace()->EdgeIsSmooth(edge->AsEdge()) ||
+                         other.IfFace()->EdgeIsSmooth(edge->AsEdge());
         }
     }
     if (edges.empty() && !force_menu_visible)
@@ -342,9 +346,9 @@ std::vector<PopupMenuItem> T_Select::GetSelectedEdgeOptions(bool force_menu_visi
     }
     return {PopupMenuItem(
         text, PopupMenuItem::CheckedIf(any_smooth),
-        [targets, any_smooth] {
+        [targets = std::make_shared<const std::vector<Pick>>(std::move(targets)), any_smooth] {
             if (auto tool = FindTool<T_Select>())
-                tool->ExecuteSmooth(targets, any_smooth);
+                tool->ExecuteSmooth(*targets, any_smooth);
         },
         hint)};
 }

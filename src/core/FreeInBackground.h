@@ -4,11 +4,12 @@
 
 #include <memory>
 
-void FreeLater(std::shared_ptr<const void> last_owner);
+void FreeInBackground(std::shared_ptr<const void> last_owner);
 
-// Shared by whoever needs it; the last one to let go leaves it to FreeLater.
+// Shared by whoever needs it; the last one to let go leaves it to FreeInBackground.
 template <class T, class... A>
 std::shared_ptr<T> MakeLarge(A&&... from)
 {
-    return {new T(std::forward<A>(from)...), [](T* old) { FreeLater(std::shared_ptr<T>(old)); }};
+    return {new T(std::forward<A>(from)...),
+            [](T* old) { FreeInBackground(std::shared_ptr<T>(old)); }};
 }
