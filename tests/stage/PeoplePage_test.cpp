@@ -27,10 +27,10 @@ TEST_F(PeoplePage, ShowsNamesAsTheyAreAndWhatPeopleMayDo)
     const auto knob = Find("Knob", "Anna");
     ASSERT_TRUE(knob);
     Press(*knob);
+    EXPECT_FALSE(Find("Knob", "Anna")) << "until the session has answered";
     EXPECT_TRUE(FramesUntil([&] {
         return CloudGets({{"cmd", "force_mute"}, {"id", 2}, {"flags", 1}}).has_value();
     }));
-    EXPECT_FALSE(Find("Knob", "Anna")) << "until the session has answered";
     Frames(150);
     EXPECT_TRUE(Find("Knob", "Anna"));
 }

@@ -34,6 +34,18 @@ public:
         id = (*joined)["to"];
         EXPECT_TRUE(Gets({{"cmd", "stat"}, {"ev", "model group bytes"}}));
     }
+    // No faster than a clock: for what grows old while a slow line still carries the rest.
+    template <class Holds>
+    bool SlowFramesUntil(Holds holds, double dt = 1 / 72.0)
+    {
+        const auto end = std::chrono::steady_clock::now() + PATIENCE;
+        for (Frames(1, dt); !holds(); Frames(1, dt)) {
+            if (std::chrono::steady_clock::now() > end)
+                return false;
+            std::this_thread::sleep_for(std::chrono::duration<double>(dt));
+        }
+        return true;
+    }
     // What the cloud's command "wait" finds, while frames run here; none: it never comes.
     std::optional<Json> Comes(Json what)
     {

@@ -204,13 +204,10 @@ TEST(Sessions, LetOthersGlideAndGoWhenTheyFallSilent)
     EXPECT_NEAR(color[2], 128, 0.6);
 
     anna.Desktop(GuestAt(2));
-    const auto end = std::chrono::steady_clock::now() + PATIENCE;
+    constexpr double FRAME = 0.025;
     auto way = [&] { return anna.HeadOf(GUEST).value_or(Person::Place{})[0] - 1; };
     for (const double share : {0.25, 0.5, 0.75, 1.0, 1.0}) {
-        do {
-            constexpr double FRAME = 0.025;
-            anna.Frames(1, FRAME);
-        } while (way() == 0 && std::chrono::steady_clock::now() < end); // it isn't here yet
+        ASSERT_TRUE(anna.SlowFramesUntil([&] { return way() != 0; }, FRAME)); // it has come
         EXPECT_NEAR(way(), share, 0.001);
     }
 
@@ -250,7 +247,7 @@ TEST(Sessions, PutNobodyWhereNobodyCanStand)
         anna.Logged("CloudPlayerPosition");
         anna.Desktop(HeadsetAt(packet));
         std::vector<std::string> refused;
-        EXPECT_TRUE(anna.FramesUntil([&] {
+        EXPECT_TRUE(anna.SlowFramesUntil([&] {
             refused = anna.Logged("CloudPlayerPosition: invalid");
             return !refused.empty();
         })) << what;
