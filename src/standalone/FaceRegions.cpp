@@ -1,6 +1,7 @@
 #include "standalone/FaceRegions.h"
 
 #include <algorithm>
+#include <map>
 #include <numeric>
 #include <optional>
 #include <stdexcept>
@@ -183,6 +184,24 @@ private:
         }
     }
 
+    // Round lines between the loops of an outline that crosses itself. It has no area, but rounding
+    // may give it some.
+    bool RunsThereAndBack(const std::vector<int>& walk) const
+    {
+        const DirectedEdge first = edges[walk[0]];
+        if (std::none_of(walk.begin(), walk.end(), [&](int edge) {
+                return edges[edge].from == first.to && edges[edge].to == first.from;
+            }))
+            return false;
+        std::map<std::pair<int, int>, int> balance;
+        for (int edge : walk) {
+            const auto [from, to] = edges[edge];
+            balance[std::minmax(from, to)] += from < to ? 1 : -1;
+        }
+        return std::all_of(balance.begin(), balance.end(),
+                           [](const auto& both_ways) { return both_ways.second == 0; });
+    }
+
     void Walk()
     {
         std::vector<bool> walked(edges.size());
@@ -198,7 +217,7 @@ private:
                 area += Cross(flat[edges[edge].from] - origin, flat[edges[edge].to] - origin) / 2;
             }
             const int piece = piece_of[edges[first].from];
-            if (area > 0) {
+            if (area > 0 && !RunsThereAndBack(walk)) {
                 outlines.push_back(OutlineOf(walk, piece, area));
                 regions.push_back({std::move(walk), {}, area * view.area_scale});
             } else {

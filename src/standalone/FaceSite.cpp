@@ -112,10 +112,12 @@ FaceSite::FaceSite(ContentEdit& cedit, const FaceDefinition& new_fdef, CSelectio
     auto divided = drawing.Faces();
     if (PassesACornerTwice(*face))
         CoverEachPlaceOnce(divided, normal);
-    // Of an outline that crosses itself, only what runs round the normal is a face.
-    const bool whole = divided.size() == 1 && divided[0].loop.Length() == face->loop.Length();
-    if (whole && std::none_of(inner_edges.begin(), inner_edges.end(),
-                              [&](const SymEdge& edge) { return drawing.IsBound(edge); }))
+    // Of an outline that crosses itself, only what runs round the normal is a face; sides that run
+    // there and back bound nothing.
+    auto is_bound = [&](const SymEdge& edge) { return drawing.IsBound(edge); };
+    const std::vector<SymEdge> sides = face->EnumEdges();
+    if (divided.size() == 1 && std::all_of(sides.begin(), sides.end(), is_bound) &&
+        std::none_of(inner_edges.begin(), inner_edges.end(), is_bound))
         parts = {face};
     else
         for (auto& part : divided)

@@ -86,6 +86,22 @@ std::vector<Vector2d> Square(double from, double to)
 
 } // namespace
 
+TEST(FaceRegions, NoFaceRunsThereAndBack)
+{
+    std::mt19937 random(1);
+    std::uniform_real_distribution<double> part(0.1, 1);
+    for (int i = 0; i < 1000; i++) { // rounding gives some of them an area
+        const Vector2d a{0, 0}, b{0, 10 * part(random)}, c{10 * part(random), 0};
+        auto between = [&](double x, double y) { return Vector2d{c.x * x, b.y * y}; };
+        const Vector2d m = between(part(random) / 4, part(random) / 4), n = between(0.3, 0.4);
+        Plan plan;
+        plan.AddLoop({a, b, c}); // the face is outside, and has no outline
+        for (auto& [from, to] : {std::pair{a, m}, {m, n}, {n, b}, {n, c}})
+            plan.AddBothWays(from, to);
+        ASSERT_TRUE(plan.Regions().empty()) << i;
+    }
+}
+
 TEST(FaceRegions, BridgesAreWalkedInBothDirectionsAndDeadEndsDropOut)
 {
     Plan plan;
