@@ -1,24 +1,20 @@
 #pragma once
-// All standalone edges of the model, as one dense array of segments: what goes is replaced by the
-// last one, so the GPU draws exactly the first N. Edges of faces are not here; the face shaders and
-// the high-quality edges draw them from the triangles.
+// All standalone edges of the model, as one dense array of segments. Edges of faces are not here;
+// the face shaders and the high-quality edges draw them from the triangles.
 //
 // All but MainThreadFlush runs on the geometry thread.
 
 #include <atomic>
-#include <set>
 #include <unordered_set>
 
 #include "geometry/EdgeColor.h"
+#include "render/DenseList.h"
 #include "render/GpuLayouts.h"
 #include "render/IAdder.h"
-#include "render/PagedList.h"
 
 class AddRemoveEdges : public IAdder {
 public:
     using Edge = EdgeSegment;
-
-    AddRemoveEdges();
 
     int AddEdge(engine::Vector3 v1, engine::Vector3 v2, EdgeColor color); // ids start at 1
 
@@ -40,15 +36,9 @@ public:
     std::string DebugAdderInfo(int& nb_triangles) const override;
 
 private:
-    // Place of an edge in the array by its id; a free id holds the next free one.
-    static constexpr int EDGE_REMOVED = std::numeric_limits<int>::min(); // hidden
-    std::vector<int> edges_by_id{-1};
-    int edges_free_list = -1;
-
-    PagedList<Edge, int, std::uint16_t> edges; // segment, id, colour | animation << 8
-    std::set<int> pages_to_invalidate;
-    std::vector<BBox> page_boxes; // of the pages that hold edges
-    bool last_box_stale = false;  // edges have gone from the last page
+    DenseList<Edge, std::uint16_t> edges; // segment, colour | animation << 8
+    std::vector<BBox> page_boxes;         // of the pages that hold edges
+    bool last_box_stale = false;          // edges have gone from the last page
     int mesh_edges_total = -1;
 
     struct HiddenEdge {
@@ -62,8 +52,6 @@ private:
     PendingUploads pending_actions;
     std::atomic<int> sent_edges = 0;
 
-    void Store(int id, const Edge& edge, std::uint8_t color);
-    std::optional<std::pair<Edge, std::uint16_t>> TakeOut(int id); // none: it is hidden
     void SendPage(PendingUploads::Batch& batch, int page);
     void ComputePageBox(int page);
 };

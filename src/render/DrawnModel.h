@@ -84,6 +84,7 @@ struct ZozeRevezu::State {
     // ZozeRevezu.cpp: bringing the GPU up to date
     void PreCull(ZozeRevezu& owner, engine::Camera& camera);
     void MainThreadFlushGeometry(ZozeRevezu& owner);
+    void RefreshOutlines(ZozeRevezu& owner);
     void AdoptMeshes(ZozeRevezu& owner);
     void BuildPairTable(DrawnMesh& mesh);
     bool PrepareUploads();

@@ -2,6 +2,7 @@
 
 #include "engine/frame/Log.h"
 #include "geometry/EdgeStyle.h"
+#include <numeric>
 
 using namespace engine;
 
@@ -9,13 +10,26 @@ namespace {
 
 constexpr int MOST_SELECTED = (128 << 20) / sizeof(ProfileEdge); // a kernel writes to no more
 
-// Buffers grow by a quarter more than needed.
-void MakeRoom(Owned<GpuBuffer>& buffer, int count, int stride)
+// Brings the first `count` elements up to date, in a buffer with room for `room`. Buffers grow by a
+// quarter more than needed, and then all must be sent.
+template <class T>
+void Send(DenseList<T>& list, int count, Owned<GpuBuffer>& buffer, int room)
 {
-    if (count == 0)
+    std::vector<int> pages = list.TakeChangedPages();
+    if (room == 0) {
         buffer = {};
-    else if (!buffer.Get() || buffer->Count() < count)
-        buffer = Owned<GpuBuffer>(GpuBuffer::Create((count + 128) / 4 * 5, stride, STORAGE));
+        return;
+    }
+    if (!buffer.Get() || buffer->Count() < room) {
+        buffer = Owned<GpuBuffer>(
+            GpuBuffer::Create((room + 128) / 4 * 5, sizeof(T), STORAGE | UNCLEARED));
+        pages.resize(list.Items().PageCount());
+        std::iota(pages.begin(), pages.end(), 0);
+    }
+    for (int page : pages)
+        if (const int first = page * PAGE_SIZE; first < count)
+            buffer->Write(list.Items().PageAt(page).template Column<0>().data(), first,
+                          std::min(count - first, PAGE_SIZE));
 }
 
 } // namespace
@@ -29,28 +43,17 @@ EdgesProfile::EdgesProfile(Ref<ComputeProgram> program)
 {
 }
 
-bool EdgesProfile::RefreshNow(const ProfileBlocks& blocks)
+bool EdgesProfile::RefreshNow(DenseList<ProfileEdge>& always,
+                              DenseList<ProfileCandidate>& candidates)
 {
-    std::vector<ProfileEdge> always;
-    std::vector<ProfileCandidate> candidates;
-    blocks.ForEach([&](const ProfileBlocks::EdgesBlock& block) {
-        always.insert(always.end(), block.static_edges.begin(), block.static_edges.end());
-        candidates.insert(candidates.end(), block.dynamic_edges.begin(), block.dynamic_edges.end());
-    });
-    if (always.size() + candidates.size() > MOST_SELECTED) {
+    static_edges_total = std::min(always.Items().Count(), MOST_SELECTED);
+    dynamic_edges_total = std::min(candidates.Items().Count(), MOST_SELECTED - static_edges_total);
+    if (static_edges_total < always.Items().Count() ||
+        dynamic_edges_total < candidates.Items().Count())
         if (!std::exchange(warned, true))
             Log::Warning("The model has too many outlines; some are left out");
-        always.resize(std::min(always.size(), std::size_t(MOST_SELECTED)));
-        candidates.resize(std::min(candidates.size(), MOST_SELECTED - always.size()));
-    }
-    static_edges_total = int(always.size());
-    dynamic_edges_total = int(candidates.size());
-    MakeRoom(cb_candidates, dynamic_edges_total, sizeof(ProfileCandidate));
-    MakeRoom(cb_selected, static_edges_total + dynamic_edges_total, sizeof(ProfileEdge));
-    if (dynamic_edges_total > 0)
-        cb_candidates->Write(candidates.data(), 0, dynamic_edges_total);
-    if (static_edges_total > 0)
-        cb_selected->Write(always.data(), 0, static_edges_total);
+    Send(candidates, dynamic_edges_total, cb_candidates, dynamic_edges_total);
+    Send(always, static_edges_total, cb_selected, static_edges_total + dynamic_edges_total);
     return bool(cb_selected.Get());
 }
 

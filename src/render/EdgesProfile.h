@@ -9,7 +9,8 @@ class EdgesProfile {
 public:
     explicit EdgesProfile(engine::Ref<engine::ComputeProgram> program);
 
-    bool RefreshNow(const ProfileBlocks& blocks); // false: there is nothing to draw
+    // Sends what has changed. False: there is nothing to draw.
+    bool RefreshNow(DenseList<ProfileEdge>& always, DenseList<ProfileCandidate>& candidates);
     void Render(engine::CommandBuffer& commands, engine::Ref<engine::Material> material,
                 unsigned edge_opts, const engine::Matrix4x4& matrix);
 

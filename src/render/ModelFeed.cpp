@@ -112,7 +112,7 @@ void ModelFeed::Th_RenewEdgesProfile(int registration, const GroupGeometry& ggeo
         if (leaf && near.Touches(leaf->bbox()))
             ForEachOutline(ggeom, leaf.get(),
                            [&](auto... edge) { profile_builder.AddEdge(edge...); });
-    meshes->profiles.Change(registration, [&](auto& block) { profile_builder.Renew(block); });
+    profile_builder.Renew(meshes->profiles, registration);
 }
 
 void ModelFeed::Th_UnregisterEdgesProfile(int registration)

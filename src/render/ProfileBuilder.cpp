@@ -225,7 +225,7 @@ ProfileBlocks::EdgesBlock ProfileBuilder::Collect() const
     return block;
 }
 
-void ProfileBuilder::Renew(ProfileBlocks::EdgesBlock& block) const
+void ProfileBuilder::Renew(ProfileBlocks& blocks, int number) const
 {
     // Candidates don't hold their second end, but exactly this.
     struct Line {
@@ -246,17 +246,7 @@ void ProfileBuilder::Renew(ProfileBlocks::EdgesBlock& block) const
         return box.Contains(v1) &&
                std::binary_search(named.begin(), named.end(), Line{v1, v2_minus_v1});
     };
-    std::erase_if(block.static_edges,
-                  [&](const ProfileEdge& edge) { return is_named(edge.v1, edge.v2 - edge.v1); });
-    std::erase_if(block.dynamic_edges, [&](const ProfileCandidate& edge) {
-        return is_named(edge.v1, edge.v2_minus_v1);
-    });
-
-    const ProfileBlocks::EdgesBlock found = Collect();
-    block.static_edges.insert(block.static_edges.end(), found.static_edges.begin(),
-                              found.static_edges.end());
-    block.dynamic_edges.insert(block.dynamic_edges.end(), found.dynamic_edges.begin(),
-                               found.dynamic_edges.end());
+    blocks.Renew(number, is_named, Collect());
 }
 
 int ProfileBuilder::Finish(ProfileBlocks& blocks)
@@ -264,5 +254,5 @@ int ProfileBuilder::Finish(ProfileBlocks& blocks)
     ProfileBlocks::EdgesBlock block = Collect();
     if (block.static_edges.empty() && block.dynamic_edges.empty())
         return 0;
-    return blocks.Register(std::move(block));
+    return blocks.Register(block);
 }

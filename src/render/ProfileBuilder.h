@@ -16,8 +16,8 @@ public:
     // Registers what was found; 0: nothing.
     int Finish(ProfileBlocks& blocks);
     ProfileBlocks::EdgesBlock Collect() const;
-    // What was found of named edges takes the place of what the block says of them.
-    void Renew(ProfileBlocks::EdgesBlock& block) const;
+    // What was found of named edges takes the place of what is registered of them.
+    void Renew(ProfileBlocks& blocks, int number) const;
     void Clear(); // gives back its memory
 
 private:

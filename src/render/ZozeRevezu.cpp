@@ -174,18 +174,26 @@ void ZozeRevezu::State::MainThreadFlushGeometry(ZozeRevezu& owner)
         meshes->must_refresh_all_materials = false;
         meshes->intermediate_auto_flush = 0;
     }
-    if (meshes->profiles.changed.exchange(false)) {
-        if (edge_style.opts & EdgeStyle::ComputeProfileEdges) {
-            if (!edges_profile)
-                edges_profile = std::make_unique<EdgesProfile>(owner.hsComputeShader);
-            if (!edges_profile->RefreshNow(meshes->profiles))
-                edges_profile.reset();
-        } else {
-            edges_profile.reset();
-        }
-    }
+    if (meshes->profiles.changed.exchange(false))
+        RefreshOutlines(owner);
     cmdbuf_shadows_needs_update = true;
     BuildCommandBuffers(owner, matrix);
+}
+
+void ZozeRevezu::State::RefreshOutlines(ZozeRevezu& owner)
+{
+    if (!(edge_style.opts & EdgeStyle::ComputeProfileEdges)) {
+        edges_profile.reset();
+        return;
+    }
+    if (!edges_profile)
+        edges_profile = std::make_unique<EdgesProfile>(owner.hsComputeShader);
+    bool any = true;
+    if (!meshes->profiles.TryRead(
+            [&](auto&... lists) { any = edges_profile->RefreshNow(lists...); }))
+        meshes->profiles.changed = meshes->pending_updates = true; // the next frame tries again
+    if (!any)
+        edges_profile.reset();
 }
 
 void ZozeRevezu::State::AdoptMeshes(ZozeRevezu& owner)

@@ -49,11 +49,15 @@ protected:
             ((line << ' ' << values), ...);
             lines.push_back(line.str());
         };
-        meshes->profiles.ForEach([&](const ProfileBlocks::EdgesBlock& block) {
-            for (auto& [v1, v2, mat] : block.static_edges)
+        meshes->profiles.TryRead([&](auto& always, auto& candidates) {
+            for (int i = 0; i < always.Items().Count(); ++i) {
+                auto& [v1, v2, mat] = always.Items().template Item<0>(i);
                 add("always", v1.x, v1.y, v1.z, v2.x, v2.y, v2.z, mat);
-            for (auto& [v1, alpha, e, beta, mat] : block.dynamic_edges)
+            }
+            for (int i = 0; i < candidates.Items().Count(); ++i) {
+                auto& [v1, alpha, e, beta, mat] = candidates.Items().template Item<0>(i);
                 add("maybe", v1.x, v1.y, v1.z, alpha, e.x, e.y, e.z, beta, mat);
+            }
         });
         std::sort(lines.begin(), lines.end());
         return lines;
