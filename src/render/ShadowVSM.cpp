@@ -50,6 +50,8 @@ ShadowVSM::UpdateShadowsIncrementalCascade(const ShadowParameters& parameters)
 
 bool ShadowVSM::Increment::Step()
 {
+    if (owner->TakeMemory())
+        return true;
     owner->ComputeCascade(parameters, next_cascade);
     if (next_cascade-- > 0)
         return true;
@@ -145,6 +147,21 @@ void ShadowVSM::MakeCascadeTargets()
     depth = Owned<RenderTexture>(RenderTexture::Create(info));
     for (auto* target : {&depth, &blurred})
         (*target)->wrap_u = (*target)->wrap_v = Wrap::Clamp;
+}
+
+// For one target that has none yet: each is a frame's work. False: all have theirs.
+bool ShadowVSM::TakeMemory()
+{
+    MakeCascadeTargets();
+    for (Ref<RenderTexture> target : {depth.Get(), blurred.Get(), render_back_target.Get()})
+        if (target->Lost()) {
+            blits->Clear();
+            blits->SetTarget(target);
+            blits->ClearTarget(true, true, Vector4(0));
+            Execute(*blits.Get());
+            return true;
+        }
+    return false;
 }
 
 void ShadowVSM::ReleaseIfIdle()

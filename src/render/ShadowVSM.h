@@ -22,7 +22,8 @@ public:
         std::optional<engine::Vector4> floor; // plane that takes them: normal upwards, and offset
         std::function<void(engine::Ref<engine::Camera>)> renderCamera; // none: Render()
     };
-    // An update that draws one cascade a step, while the old map stays in use.
+    // An update that draws one cascade a step, while the old map stays in use. The first ones may
+    // only find memory.
     class Increment {
     public:
         bool Step(); // false: that was the last one, and the new map is in use
@@ -68,6 +69,7 @@ private:
 
     bool Prepare(const ShadowParameters& parameters); // false: sizes that can't be
     void MakeCascadeTargets();
+    bool TakeMemory();
     void ComputeCascade(const ShadowParameters& parameters, int level);
     void Finish(const ShadowParameters& parameters); // the new map comes into use
     void Blit(engine::Ref<engine::RenderTexture> source, engine::Ref<engine::RenderTexture> target,
