@@ -27,7 +27,8 @@ double Now()
 
 class Headset {
 public:
-    Headset() : stage({}, std::getenv("QUORVANE_STAGE"))
+    explicit Headset(std::vector<std::string> settings = {})
+        : stage(std::move(settings), std::getenv("QUORVANE_STAGE"))
     {
         Look(0);
         for (int i = 0; i < 20; i++)
@@ -75,7 +76,8 @@ public:
     Wait Load(const Content& content)
     {
         const int before = loaded;
-        return Send(ModelOf(content), [&] { return loaded > before; });
+        bool reported = false; // the next frame shows all
+        return Send(ModelOf(content), [&] { return std::exchange(reported, loaded > before); });
     }
     // What follows comes when all else is done, so there is nothing to send but this.
     Wait Update(const Content& content, const char* cmd)
@@ -88,7 +90,8 @@ public:
         for (auto& [id, raw] : content)
             frames.insert(frames.end() - 1,
                           {{{"cmd", cmd}, {"id", id}}, {raw.data(), raw.data() + raw.size()}});
-        return Send(Packed(frames), [&] { return Uploaded() > 0; });
+        constexpr int64_t ARGUMENTS = 10'000; // of draws: bytes that each frame sends
+        return Send(Packed(frames), [&] { return Uploaded() > ARGUMENTS; });
     }
     void Settle()
     {
@@ -132,19 +135,19 @@ private:
         }
         return Packed(frames);
     }
-    // Frames come at the pace of a display, until `done` and one more: that is the whole picture.
-    template <class Done>
-    Wait Send(const std::vector<uint8_t>& bytes, Done done)
+    // Frames come at the pace of a display, until one shows the whole picture.
+    template <class Shown>
+    Wait Send(const std::vector<uint8_t>& bytes, Shown shown)
     {
         Wait wait;
         const double start = Now();
         std::thread sender([&] { desktop->SendAll(bytes); });
-        for (bool last = false; !last;) {
-            last = done();
+        for (;;) {
             const double frame = Frame();
             wait.longest_frame = std::max(wait.longest_frame, frame);
-            if (!last)
-                std::this_thread::sleep_for(std::chrono::duration<double>(1 / 72.0 - frame));
+            if (shown())
+                break;
+            std::this_thread::sleep_for(std::chrono::duration<double>(1 / 72.0 - frame));
         }
         sender.join();
         wait.seconds = Now() - start;
@@ -183,7 +186,9 @@ static void LoadingSquares(benchmark::State& state)
         Headset headset;
         headset.Look(90);
         const double empty = headset.StillFrame();
-        const auto wait = headset.Load({{0, grid}});
+        auto wait = headset.Load({{0, grid}});
+        for (int i = 0; i < 20; i++) // its shadows
+            wait.longest_frame = std::max(wait.longest_frame, headset.Frame());
         headset.Settle();
         const double still = headset.StillFrame();
         headset.Look(-90);
@@ -226,7 +231,7 @@ BENCHMARK(SmallGroupsBesideALargeOne)
 
 static void OneFaceAdded(benchmark::State& state)
 {
-    Headset headset;
+    Headset headset({"--set", "unity_edge_profiles=" + std::to_string(state.range(0))});
     const double load = headset.Load({{0, Grid(500'000)}}).seconds;
     int id = 10'000'000;
     double all = 0;
@@ -239,7 +244,13 @@ static void OneFaceAdded(benchmark::State& state)
     }
     state.counters["loads in"] = load / (all / double(state.iterations()));
 }
-BENCHMARK(OneFaceAdded)->Iterations(5)->UseManualTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(OneFaceAdded)
+    ->ArgName("outlines")
+    ->Arg(0)
+    ->Arg(1)
+    ->Iterations(5)
+    ->UseManualTime()
+    ->Unit(benchmark::kMillisecond);
 
 static void MemoryOfClosedModels(benchmark::State& state)
 {
