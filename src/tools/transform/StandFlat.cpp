@@ -89,15 +89,17 @@ public:
         Place();
     }
 
-    bool FindSurface()
+    void FindSurface()
     {
-        const float lowest = glm::dot(Lowest({0, 1, 0}), Vector3(0, 1, 0));
-        if (LookBelow(Centre(), Centre().y - lowest + NEAR))
-            return true;
-        for (const Vector3& corner : placed) // it may bridge a gap
-            if (corner.y < lowest + NEAR && LookBelow(corner + Vector3(0, NEAR, 0), 2 * NEAR))
-                return true;
-        return false;
+        constexpr size_t MOST_LOOKS = 1000;
+        constexpr Vector3 UP(0, 1, 0);
+        const Vector3 lowest = Lowest(UP);
+        if (LookBelow(Centre(), Centre().y - lowest.y + NEAR))
+            return;
+        for (size_t i = 0; i < placed.size(); i += 1 + placed.size() / MOST_LOOKS)
+            if (placed[i].y < lowest.y + NEAR && LookBelow(placed[i] + NEAR * UP, 2 * NEAR))
+                return;         // it bridges a gap
+        surface = {lowest, UP}; // it lies on posts, say
     }
     void LieOnIt()
     {
@@ -182,8 +184,7 @@ void StandFlat(Transform& body, std::span<const Vector3> corners, Vector3 centre
     if (corners.empty())
         return;
     Standing standing(body, corners, centre);
-    if (!standing.FindSurface())
-        return;
+    standing.FindSurface();
     standing.LieOnIt();
     standing.GoBack(let_go);
 }

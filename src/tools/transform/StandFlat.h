@@ -15,6 +15,6 @@ struct LetGo { // in the world
     engine::Quaternion rotation{1, 0, 0, 0};
 };
 // Moves the body by a few millimetres at most, onto the model below it; the corners are in its own
-// coordinates. What stands on an edge, or on nothing, stays as it is.
+// coordinates. What stands on an edge isn't turned.
 void StandFlat(engine::Transform& body, std::span<const engine::Vector3> corners,
                engine::Vector3 centre, const LetGo& let_go);
