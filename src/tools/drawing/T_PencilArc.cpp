@@ -62,8 +62,6 @@ void T_PencilArc::HandleDrag(Controller& follow_ctrl, Ref<Controller> other_ctrl
 
     if (end_hand)
         DragEnd(*end_hand);
-    // First, so that in a short arc the bulge's length gives way to it.
-    const auto label = OverlayDistanceKeypad(keypad_hand, arc->start, arc->end, arc->chord);
     if (arc->start != arc->end) {
         arc->middle = arc->ChordMiddle();
         if (bulge_hand)
@@ -82,6 +80,7 @@ void T_PencilArc::HandleDrag(Controller& follow_ctrl, Ref<Controller> other_ctrl
     }
     if (alone)
         AddOtherInputPoints(other_ctrl, end_hand ? "two-handed shape" : "");
+    const auto label = OverlayDistanceKeypad(keypad_hand, arc->start, arc->end, arc->chord);
     if (end_hand)
         WatchSecondTrigger(other_ctrl, label);
 }

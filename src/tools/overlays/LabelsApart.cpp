@@ -10,18 +10,25 @@ constexpr float GAP = 0.004f; // metres between labels, where the one that moves
 
 using Outline = std::array<Vector2, 4>; // as the eyes see it
 
-// The shortest way that leads `moving` out of the other one; zero: they are apart.
+Vector2 Direction(Vector2 v)
+{
+    const float length = glm::length(v);
+    return length < 1e-6f ? Vector2(0) : v / length;
+}
+
+// The best way that leads `moving` out of the other one: a short one, and rather along its words,
+// since these run along the line that they measure. Zero: they are apart.
 Vector2 WayOut(const Outline& moving, const Outline& other)
 {
-    float shortest = std::numeric_limits<float>::infinity();
+    constexpr float ALONG_IS_SHORTER = 0.5f;
+    const Vector2 words = Direction(moving[1] - moving[0]);
+    float best = std::numeric_limits<float>::infinity();
     Vector2 way(0);
     for (const Outline* sides : {&moving, &other})
         for (size_t i = 0; i < 2; ++i) { // opposite sides run alike
-            const Vector2 side = (*sides)[i + 1] - (*sides)[i];
-            const float length = glm::length(side);
-            if (length < 1e-6f)
+            const Vector2 side = Direction((*sides)[i + 1] - (*sides)[i]), across(-side.y, side.x);
+            if (side == Vector2(0))
                 continue;
-            const Vector2 across = Vector2(-side.y, side.x) / length;
             auto reach = [&](const Outline& outline) {
                 float from = std::numeric_limits<float>::infinity(), to = -from;
                 for (const Vector2& corner : outline) {
@@ -35,8 +42,10 @@ Vector2 WayOut(const Outline& moving, const Outline& other)
             const float forwards = other_to + GAP - from, backwards = to + GAP - other_from;
             if (forwards <= 0 || backwards <= 0)
                 return Vector2(0);
-            if (const float least = std::min(forwards, backwards); least < shortest) {
-                shortest = least;
+            const float effort = std::min(forwards, backwards) *
+                                 (1 - ALONG_IS_SHORTER * std::abs(glm::dot(across, words)));
+            if (effort < best) {
+                best = effort;
                 way = across * (forwards < backwards ? forwards : -backwards);
             }
         }
