@@ -1,3 +1,5 @@
+#include <numbers>
+
 #include "geometry/AbstractGeometry.h"
 #include "render/EdgeColors.h"
 #include "render/RenderedModel.h"
@@ -67,6 +69,32 @@ TEST_F(ModelPicture, ShowsTheSquareWithADarkOutline)
             Draw(name + "-below");
             Pixel below = At(256, 200);
             EXPECT_GE(float(below.b) / below.r, 1.1f * light.b / light.r);
+        }
+}
+
+TEST_F(ModelPicture, ADiscSeenAtASlantHasItsWholeOutline)
+{
+    constexpr int CORNERS = 24;
+    std::vector<Vector3d> corners;
+    for (int i = 0; i < CORNERS; ++i) {
+        const double turn = 2 * std::numbers::pi * i / CORNERS;
+        corners.push_back({0.5 + 0.5 * std::cos(turn), 0, 0.5 + 0.5 * std::sin(turn)});
+    }
+    Update({{0, EntityStream().Polygon(corners, {0, 1, 0})}});
+    renderer->SetActiveEdgeStyle({.opts = EdgeStyle::DrawEdgesOnFaces});
+    LookFrom({0.5f, 0.15f, -0.8f}, {7, 0, 0});
+    Draw("disc");
+    const Pixel background = At(0, 0), light = At(256, 256);
+    ASSERT_GT(light.Sum(), 450);
+    for (int x = 140; x <= 372; ++x)
+        for (int step : {1, -1}) {
+            int y = step > 0 ? 0 : SIZE - 1;
+            while (At(x, y) == background)
+                y += step;
+            int darkest = light.Sum();
+            for (int i = 0; i < 4; ++i)
+                darkest = std::min(darkest, At(x, y + i * step).Sum());
+            EXPECT_LT(darkest, light.Sum() / 2) << x << " " << y;
         }
 }
 
