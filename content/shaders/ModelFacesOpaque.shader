@@ -15,6 +15,7 @@ cull MCull
 #include "Lighting.glsl"
 #include "Shadows.glsl"
 #include "ModelFacesLight.glsl"
+uniform float RealRoomShows; // 0: there would be nothing but black behind a hole
 layout(location = 0) out vec4 result;
 layout(location = 1) out vec4 depth; // only for cameras that keep it
 
@@ -26,7 +27,7 @@ void main()
 #ifdef PASS_PASSTHROUGH_MAT
     // The first side shows the real room; both do when they are alike.
     uvec4 both = pairs[pair];
-    if (gl_FrontFacing || both.x == both.y) {
+    if (RealRoomShows > 0.0 && (gl_FrontFacing || both.x == both.y)) {
         result = vec4(0.0);
         return;
     }

@@ -41,6 +41,7 @@ void UpdateCameras()
     TheDevice().SetBlend(state->passthrough_enabled ? Blend::Alpha : Blend::Opaque);
     // Where the device can't show the real room, there would be nothing but black.
     const bool through = state->passthrough_enabled && TheDevice().CurrentBlend() == Blend::Alpha;
+    GlobalProperties().Set("RealRoomShows", through ? 1.0f : 0.0f);
     for (auto& rig : FindAll<XrRig>())
         if (rig->camera) {
             rig->camera->background = {0, 0, 0, 0};

@@ -479,15 +479,19 @@ TEST_F(ModelPicture, AnAnimationMovesFacesAndTheirEdges)
     }
 }
 
-TEST_F(ModelPicture, AWindowToTheRealRoomLeavesAHole)
+TEST_F(ModelPicture, AWindowToTheRealRoomLeavesAHoleWhereThatShows)
 {
     EntityStream square;
     square.Square(1, 1, 0);
     Update({{0, square}}, {Material({1, 1, 1, 1}, HSMaterial::Passthrough)});
     LookDown();
     Draw();
+    EXPECT_GT(At(256, 256).Sum(), 450);
+    GlobalProperties().Set("RealRoomShows", 1.0f);
+    Draw();
     EXPECT_EQ(At(256, 256), (Pixel{0, 0, 0, 0}));
     EXPECT_EQ(At(20, 256).a, 255);
+    GlobalProperties().Set("RealRoomShows", 0.0f);
 }
 
 TEST_F(ModelPicture, EdgesTakeTheColoursOfTheTable)
