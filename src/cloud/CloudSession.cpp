@@ -49,9 +49,7 @@ std::string CloudSession::GetLocalIP()
 
 std::string CloudSession::Server()
 {
-    const std::string server = Preferences::Get("unity_quest_connection_server").value_or("");
-    return server.find_first_not_of(" \t\r\n") != server.npos ? server
-                                                              : Settings::Get("relay_server");
+    return ServerOf("unity_quest_connection_server", "relay_server");
 }
 
 void CloudSession::Start(const std::string& device_key)

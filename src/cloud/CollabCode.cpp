@@ -3,6 +3,7 @@
 #include "core/MessageBox.h"
 #include "core/Offered.h"
 #include "core/SceneLoader.h"
+#include "core/Trimmed.h"
 #include "engine/platform/Text.h"
 #include "link/NetworkConn.h"
 #include "vrui/KeyboardVRInput.h"
@@ -22,10 +23,7 @@ constexpr const char* LAST_CODE = "unity_collaboration_code";
 std::string CollabCode::WrapMessage(const std::string& msg)
 {
     constexpr size_t LONG = 50, LAST_BREAK = 45, FIRST_BREAK = 16; // UTF-16 units
-    const std::u16string blanks = u" \t\r\n";
-    std::u16string text = ToUtf16(msg);
-    text.erase(0, std::min(text.find_first_not_of(blanks), text.size()));
-    text.erase(text.find_last_not_of(blanks) + 1);
+    std::u16string text = ToUtf16(Trimmed(msg));
     for (size_t begin = 0; begin < text.size();) {
         const size_t end = std::min(text.find(u'\n', begin), text.size());
         const size_t blank = end - begin < LONG ? text.npos : text.rfind(u' ', begin + LAST_BREAK);

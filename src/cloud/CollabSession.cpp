@@ -5,6 +5,7 @@
 #include "cloud/MultiPlayerNetworking.h"
 #include "core/Offered.h"
 #include "core/SceneLoader.h"
+#include "core/Trimmed.h"
 #include "link/NetworkConn.h"
 #include "link/SplashScreen.h"
 
@@ -15,13 +16,9 @@ RunState<std::shared_ptr<MultiPlayerNetworking>> current;
 std::optional<std::string> CollabSession::ValidCode(std::string_view code)
 {
     constexpr size_t DIGITS = 9, LONGEST = 99;
-    constexpr std::string_view BLANKS = " \t\r\n";
-    if (code.size() < DIGITS || code.size() > LONGEST ||
-        code.find_first_not_of(BLANKS) == code.npos)
+    if (code.size() < DIGITS || code.size() > LONGEST)
         return std::nullopt;
-    code.remove_prefix(code.find_first_not_of(BLANKS));
-    code = code.substr(0, code.find_last_not_of(BLANKS) + 1);
-    std::string digits(code);
+    std::string digits = Trimmed(code);
     std::erase(digits, ' ');
     if (digits.size() != DIGITS ||
         !std::ranges::all_of(digits, [](char c) { return c >= '0' && c <= '9'; }))

@@ -3,6 +3,7 @@
 #include "cloud/AvatarPreference.h"
 #include "cloud/VRModelChoice.h"
 #include "core/SceneLoader.h"
+#include "core/Trimmed.h"
 #include "engine/platform/Numbers.h"
 #include "vrui/IColorWheel.h"
 #include "vrui/PopupDialog.h"
@@ -12,13 +13,6 @@ using namespace engine;
 ENGINE_COMPONENT(ConfigAvatar)
 
 namespace {
-
-std::string Trimmed(const std::string& text)
-{
-    constexpr const char* BLANKS = " \t\r\n";
-    const size_t from = text.find_first_not_of(BLANKS);
-    return from == text.npos ? "" : text.substr(from, text.find_last_not_of(BLANKS) + 1 - from);
-}
 
 void Remember() // the others hear of it with the next packet
 {

@@ -5,7 +5,6 @@
 #include "cloud/Rally.h"
 #include "core/Offered.h"
 #include "core/SceneLoader.h"
-#include "engine/platform/Preferences.h"
 #include "link/IUserSide.h"
 #include "link/NetworkConn.h"
 #include "wire/GenericThreadConnection.h"
@@ -103,9 +102,7 @@ std::shared_ptr<MultiPlayerNetworking> MultiPlayerNetworking::Self()
 
 void MultiPlayerNetworking::Start()
 {
-    std::string server = Preferences::Get("unity_multiedit_server").value_or("");
-    if (server.find_first_not_of(" \t\r\n") == server.npos)
-        server = Settings::Get("multiedit_server");
+    const std::string server = ServerOf("unity_multiedit_server", "multiedit_server");
     ws = std::make_shared<RetryWebSocket>();
     // The channel lives longer than this: each handler asks whether it still matters.
     const std::weak_ptr weak = Self();

@@ -5,6 +5,7 @@
 #include "core/CheckFinite.h"
 #include "core/MessageBox.h"
 #include "core/RunState.h"
+#include "core/Trimmed.h"
 #include "engine/platform/Numbers.h"
 #include "engine/platform/Text.h"
 #include "wire/KApplyGeometry.h"
@@ -14,11 +15,6 @@ using namespace engine;
 namespace {
 
 constexpr const char* AVATAR = "unity_avatar";
-
-bool IsBlank(std::string_view text)
-{
-    return text.find_first_not_of(" \t\r\n") == text.npos;
-}
 
 RunState<std::optional<MultiPlayer::PlayerSettings>> _my_settings;
 
@@ -139,7 +135,7 @@ MultiPlayer::PlayerSettings MultiPlayer::BuildDefaultPlayerSettings()
 std::optional<MultiPlayer::PlayerSettings> AvatarPreference::Read(std::string_view stored)
 {
     const size_t colon = stored.find(':');
-    if (colon == stored.npos || IsBlank(stored.substr(colon + 1)))
+    if (colon == stored.npos || Trimmed(stored.substr(colon + 1)).empty())
         return std::nullopt;
     std::vector<double> numbers;
     for (const std::string_view part : Split(stored.substr(0, colon), " ")) {

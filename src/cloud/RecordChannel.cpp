@@ -1,12 +1,20 @@
 #include "cloud/RecordChannel.h"
 
 #include "core/SceneLoader.h"
+#include "core/Trimmed.h"
+#include "engine/platform/Preferences.h"
 #include "wire/DownloadStats.h"
 
 RecordChannel::~RecordChannel()
 {
     if (ws)
         ws->Close();
+}
+
+std::string RecordChannel::ServerOf(const char* preference, const char* setting)
+{
+    const std::string server = Trimmed(engine::Preferences::Get(preference).value_or(""));
+    return server.empty() ? engine::Settings::Get(setting) : server;
 }
 
 void RecordChannel::SendAll(std::span<const uint8_t> rawdata)

@@ -4,6 +4,7 @@
 // are built on it.
 
 #include <memory>
+#include <string>
 #include <string_view>
 
 #include "cloud/ByteStream.h"
@@ -19,6 +20,8 @@ public:
     void SendAll(std::span<const uint8_t> rawdata) override;
 
 protected:
+    // The server that the preference names, or else the setting; empty: neither does.
+    static std::string ServerOf(const char* preference, const char* setting);
     // The channel's thread.
     void Received(std::span<const uint8_t> bytes, bool is_text);
     virtual void ReceivedText(std::string_view text) = 0;

@@ -2,6 +2,7 @@
 
 #include "cloud/T_PlaceWarehouseModel.h"
 #include "core/SceneLoader.h"
+#include "core/Trimmed.h"
 #include "engine/frame/Frame.h"
 #include "engine/platform/Text.h"
 #include "link/ExecuteOp.h"
@@ -19,15 +20,6 @@ namespace {
 using Found = WarehouseData::Model;
 
 constexpr const char* NETWORK_PROBLEM = "Network problem — ";
-
-std::string Trimmed(std::string_view text)
-{
-    constexpr std::string_view BLANKS = " \t\r\n";
-    const size_t from = text.find_first_not_of(BLANKS);
-    if (from == text.npos)
-        return {};
-    return std::string(text.substr(from, text.find_last_not_of(BLANKS) - from + 1));
-}
 
 // As large as its shape allows, in the middle of its place.
 void ShowThumbnail(RawPicture& picture, const Ref<Texture>& texture)

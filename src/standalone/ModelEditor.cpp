@@ -3,6 +3,7 @@
 #include <unordered_set>
 
 #include "core/CheckFinite.h"
+#include "core/Trimmed.h"
 #include "engine/frame/Log.h"
 #include "geometry/GeomBkgndThread.h"
 #include "geometry/NativeTransform.h"
@@ -34,15 +35,6 @@ void ModelEditor::Th_SetFacesEdges(const CDefRef& cdef, FaceEdgeList new_face_ed
     Th_Geometry()->bkgnd_thread->Th_SetFacesEdges(cdef, std::move(new_face_edge_definitions),
                                                   std::move(opt_new_group_definitions), old_size,
                                                   std::move(removed_indices));
-}
-
-static std::string Trimmed(const std::string& text)
-{
-    constexpr const char* BLANKS = " \t\r\n\f\v";
-    const size_t first = text.find_first_not_of(BLANKS);
-    if (first == text.npos)
-        return {};
-    return text.substr(first, text.find_last_not_of(BLANKS) - first + 1);
 }
 
 static std::string UniqueName(const std::vector<CDefRef>& all, const ComponentDefinition& cdef,

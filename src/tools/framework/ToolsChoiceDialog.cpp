@@ -2,6 +2,7 @@
 
 #include "core/MessageBox.h"
 #include "core/Options.h"
+#include "core/Trimmed.h"
 #include "engine/platform/Numbers.h"
 #include "engine/platform/Text.h"
 
@@ -18,15 +19,6 @@ constexpr float BUTTON_DEPTH = 20;
 ToolSelectionUI& Toolbox()
 {
     return *SceneLoader::Get<ToolSelectionUI>();
-}
-
-std::string Trimmed(std::string_view text)
-{
-    constexpr std::string_view BLANKS = " \t\r\n";
-    const size_t from = text.find_first_not_of(BLANKS);
-    return from == text.npos
-               ? ""
-               : std::string(text.substr(from, text.find_last_not_of(BLANKS) + 1 - from));
 }
 
 auto Remember(Option<bool>& option, const char* key)
