@@ -2,13 +2,32 @@
 
 #include "standalone/PlaneDrawing.h"
 
+// Other corners that an edge passes so near that it must go through them.
+static std::vector<Vector3d> CornersOn(const ContentEdit& cedit, const SymEdge& edge)
+{
+    std::vector<Vector3d> corners;
+    for (const FaceEdgeRef& fedef : cedit.EnumFedefs<FaceEdgeDefinition>(edge.v1, edge.v2))
+        fedef->ForEachVertex([&](const Vector3d& corner) {
+            if (corner.StrictlyInsideSegment(edge.v1, edge.v2, POINT_EPSILON) &&
+                !C_Base::AreOneVertex(corner, edge.v1) && !C_Base::AreOneVertex(corner, edge.v2))
+                corners.push_back(corner);
+        });
+    return corners;
+}
+
 void C_Vertex::UpdateGeometry(ContentEdit& cedit) const
 {
+    constexpr double STRAIGHT = EPSILON / 1000;
+    bool any_bent = false;
+    auto note_bend = [&](const SymEdge& edge) {
+        any_bent = any_bent || point.DistanceToLine(edge.v1, edge.v2) > STRAIGHT;
+    };
     std::vector<SymEdge> lost;
     for (const FaceEdgeRef& fedef : cedit.EnumFedefs<FaceEdgeDefinition>(point)) {
         if (auto edge = fedef->IfEdge()) {
             if (!CutEdge(edge->v1, edge->v2))
                 continue;
+            note_bend(edge->AsEdge());
             cedit.RemoveFaceEdgeDefinition(fedef);
             cedit.AddEdgeDefinition(edge->v1, point);
             cedit.AddEdgeDefinition(point, edge->v2);
@@ -22,6 +41,9 @@ void C_Vertex::UpdateGeometry(ContentEdit& cedit) const
             any |= holes.emplace_back(SplitLoop(hole)).has_value();
         if (!any)
             continue;
+        for (const SymEdge& side : face.EnumEdges())
+            if (CutEdge(side.v1, side.v2))
+                note_bend(side);
         const FaceRef changed = ContentEdit::Duplicate(face);
         if (loop)
             changed->loop = *std::move(loop);
@@ -43,6 +65,12 @@ void C_Vertex::UpdateGeometry(ContentEdit& cedit) const
     }
     for (const SymEdge& edge : lost) // once no face has uncut sides any more
         cedit.AddEdgeIfNotPresent(edge.v1, edge.v2);
+    if (!any_bent)
+        return;
+    // What is bent here may now touch corners that it passed before.
+    for (const Vector3d& other : cedit.bvh_vertex_tree().EnumOtherPointsOfEdgesFromVertex(point))
+        for (const Vector3d& corner : CornersOn(cedit, {point, other}))
+            C_Vertex(corner).UpdateGeometry(cedit);
 }
 
 bool C_Vertex::PassesTwice(const FaceDefinition& face) const

@@ -177,6 +177,16 @@ TEST_F(Drawing, ANarrowFaceEndsWhereBothItsSidesMeetACorner)
     EXPECT_EQ(LooseEdges().size(), 2); // the rest of the tip is a line
 }
 
+TEST_F(Drawing, AnEdgeThatIsBentGoesThroughTheCornersThatItTouchesThen)
+{
+    const Vector3d above(0.25, 12e-6, 0), bends_it(0.5, 9e-6, 0);
+    Run({Line({0, 0, 0}, {1, 0, 0})});
+    Run({Line(above, above + Vector3d::up)});
+    EXPECT_EQ(Edges().size(), 2); // it passes below
+    Run({Line(bends_it, bends_it + Vector3d::forward)});
+    EXPECT_EQ(Edges().size(), 5);
+}
+
 TEST_F(Drawing, AFaceThatIsThereIsntAddedAgainWhereverItsSidesAreCut)
 {
     const std::vector<Vector3d> corners{At(0, 0), At(2, 0), At(2, 2), At(0, 2)};
