@@ -36,12 +36,12 @@ out vec4 result;
 void main()
 {
     vec4 surface = _Color * texture(_MainTex, at.xy / at.z);
-    vec3 n = normalize(world_normal), light = e_light_from(n);
+    vec3 n = normalize(world_normal), light = AROUND * e_light_from(n);
     for (int i = 0; i < e_light_count; i++) {
         float direct = max(-dot(n, e_light_directions[i]), 0.0);
         if (i == 0 && direct > 0.0 && MVSMEnableShadows != 0)
             direct *= mix(MVSMDarkerAreas.x, 1.0, sun_reaches(world, n));
-        light += e_light_colors[i] * direct;
+        light += SUN * e_light_colors[i] * direct;
     }
     result = vec4(e_with_fog(surface.rgb * light, world), surface.a);
 }
