@@ -12,13 +12,13 @@ using namespace parts;
 namespace {
 
 constexpr float WHEEL = 610, FIGURE = 460; // units
-constexpr float STANDS_OUT = 80;           // the wheel, over what is above it
-constexpr float HEIGHT = 2 * (ROW + BETWEEN_ROWS) + STANDS_OUT + WHEEL;
+constexpr float STANDS_OUT = 120;          // the wheel, over the keys, for eyes above the dialog
+constexpr float HEIGHT = ROW + BETWEEN_ROWS + WHEEL + STANDS_OUT;
 
 // Stands before the panel and looks out of it.
 Ref<Transform> AddPreview(Ref<RectTransform> place)
 {
-    constexpr float SMALLER = 0.155f, EYES = 250, BEFORE = 190; // of a person; units
+    constexpr float SMALLER = 0.155f, EYES = 290, BEFORE = 190; // of a person; units
     auto person = SceneObject::Create("Person", place);
     person->transform->SetLocalPosition({0, EYES, -BEFORE});
     person->transform->SetLocalRotation(Euler({0, 155, 0}));
@@ -39,6 +39,8 @@ ENGINE_TEMPLATE("Cloud/Avatar", [](SceneObject& root) {
     AddCloseButton(AddTitleBar(panel, "How others see you"));
     auto page = Page(panel);
 
+    AddKeyboard(AtBottom(AddRect(page, "Keys"), 0, KEYBOARD.y));
+
     auto choices = AtTop(AddRect(page, "Choices"), 0, HEIGHT, 0, FIGURE + GAP);
     Rows rows(choices);
     auto name = rows.Next();
@@ -50,10 +52,11 @@ ENGINE_TEMPLATE("Cloud/Avatar", [](SceneObject& root) {
     std::vector<std::string> shapes;
     for (auto& choice : VRModelChoice::GetModelChoices(*dialog->bodyAttach))
         shapes.push_back(choice->description);
-    dialog->avatarDropdown = AddDropdown(rows.Next(), "Shape", "Shape", shapes);
+    // Its list opens over the keys: nothing stands out of the dialog there.
+    dialog->avatarDropdown =
+        AddDropdown(AtBottom(AddRect(preview, "Shapes"), 0, ROW), "Shape", "Shape", shapes);
     if (auto wheel = Resource<SceneObject>(IColorWheel::TEMPLATE))
         dialog->avatarColorWheel =
-            Instantiate(wheel, AtBottom(AddRect(choices, "Colour"), 0, WHEEL));
-    AddKeyboard(AtBottom(AddRect(page, "Keys"), 0, KEYBOARD.y));
+            Instantiate(wheel, AtBottom(AddRect(choices, "Colour"), STANDS_OUT, WHEEL));
 })
 static const bool AVATAR = AddDialog("Cloud/Avatar");
