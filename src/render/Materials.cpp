@@ -203,7 +203,9 @@ void Materials::UpdateSolidColor(SourceMaterial& srcmat, bool quick_only)
         const bool fits = texture && texture->texture &&
                           (texture->has_pbr_texture == srcmat.allocate_secondary_pbr_tex ||
                            srcmat.must_free_video);
-        if (!fits)
+        if (fits) // the record may have changed how large it repeats
+            texture->texsize = {1 / srcmat.width_inches, 1 / srcmat.height_inches};
+        else
             texture = MakePlaceholder(srcmat);
     } else {
         SetMustFreeTex(srcmat, {}, {});

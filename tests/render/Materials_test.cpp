@@ -295,6 +295,19 @@ TEST_F(MaterialsTest, ABrokenPictureLeavesTheOldLook)
     EXPECT_TRUE(before);
 }
 
+TEST_F(MaterialsTest, APictureRepeatsAsTheLastRecordSays)
+{
+    QMaterialDef def = Textured();
+    def.width = 10;
+    const auto material = Add("M", def);
+    materials->ImportTexture(WithBytes("M", Png(4, 4, {1, 2, 3, 255})));
+    const auto before = Shown(*material);
+    def.width = 40;
+    Add("M", def);
+    EXPECT_EQ(Shown(*material), before);
+    EXPECT_FLOAT_EQ(material->variants.Get()->front->texture->texsize.x, 1 / 40.0f);
+}
+
 TEST_F(MaterialsTest, AReplacedPictureLivesUntilNoFaceShowsIt)
 {
     const auto material = Add("M", Textured());
