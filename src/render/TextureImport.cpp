@@ -50,9 +50,11 @@ void Materials::ImportTexture(const QCommand& command)
             TextureOps::TransformColorsInPlace(*image, command.transform);
         transparency = !fast && TextureOps::HasTransparentPixels(*image);
     } else {
+        if (command.id_list.size() < 3)
+            throw BadRecord("plain rows for \"" + command.name + "\" without their size");
         image = TextureOps::LoadPlainRows(
-            {command.id_list.at(0), command.id_list.at(1), command.id_list.at(2), bytes},
-            longest_side, command.name);
+            {command.id_list[0], command.id_list[1], command.id_list[2], bytes}, longest_side,
+            command.name);
         if (!image)
             return;
         transparency = TextureOps::HasTransparentPixels(*image);
