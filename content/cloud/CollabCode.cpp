@@ -69,7 +69,9 @@ Ref<CollabCode> AddCollabCode(Ref<RectTransform> place)
     panel->goButtonText = go->words.As<Text>();
     panel->goButtonText->style.size = 64;
     panel->goButtonText->style.bold = true;
-    auto wait = AddText(rect, "Wait", "↻", 84, Align::MiddleCenter, MAIN);
+    auto wait =
+        AddText(left, "Wait", "↻", 84, Align::MiddleCenter, MAIN); // stays without the button
+    AtTop(wait->transform.As<RectTransform>(), GO_TOP, GO_HEIGHT)->SetInset(0, false, 0, GO_WIDTH);
     wait->raycast_target = false;
     wait->object->Add<WaitIconRotation>();
     wait->object->SetActive(false);
