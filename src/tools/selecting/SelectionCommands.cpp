@@ -59,11 +59,7 @@ SelectionCommands::Edges SelectionCommands::AnySelectedEdge()
         if (!edge)
             continue;
         edges.any = true;
-        const auto at_edge = edge->GetAbstractGeometries(false);
-        edges.is_part_of_curve =
-            at_edge && std::any_of(at_edge->begin(), at_edge->end(), [&](const auto& geometry) {
-                return geometry->Definition().EdgeIsPartOfCurve(edge->AsEdge());
-            });
+        edges.is_part_of_curve = edge->GetSides().is_part_of_curve;
         if (edges.is_part_of_curve)
             break;
     }

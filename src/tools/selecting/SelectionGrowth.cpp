@@ -26,6 +26,7 @@ std::vector<Picks::Pick> NewPicks(Geometry& geometry, const PickedItems& found,
         if (!selected.edges.contains(edge) && goes_on()) {
             auto pick = Selection::TurnToSelection(edge.v1, edge.v2, 0.5);
             NewClosestFinder::CompleteEdgeFEGeoms(geometry, *pick);
+            pick->GetSides();
             picks.push_back(std::move(pick));
         }
     return picks;

@@ -302,20 +302,15 @@ std::vector<PopupMenuItem> T_Select::GetSelectedEdgeOptions(bool force_menu_visi
             if (!edge)
                 continue;
             edges.push_back(pick);
-            const auto at_edge = edge->GetAbstractGeometries(false);
-            if (!at_edge || at_edge->size() != 2)
-                continue;
-            const FaceEdgeDefinition &one = at_edge->at(0)->Definition(),
-                                     &other = at_edge->at(1)->Definition();
-            if (!one.IfFace() || !other.IfFace())
+            const auto& sides = edge->GetSides();
+            if (!sides.one)
                 continue;
             if (two_faces.empty())
                 collect_faces();
             two_faces.push_back(pick);
-            if (faces.contains(&one) && faces.contains(&other))
+            if (faces.contains(sides.one) && faces.contains(sides.other))
                 two_selected.push_back(pick);
-            any_smooth = any_smooth || one.IfFace()->EdgeIsSmooth(edge->AsEdge()) ||
-                         other.IfFace()->EdgeIsSmooth(edge->AsEdge());
+            any_smooth |= sides.is_smooth;
         }
     }
     if (edges.empty() && !force_menu_visible)

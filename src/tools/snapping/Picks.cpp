@@ -231,6 +231,26 @@ Geometries Picks::SelectAlongEdge::GetAbstractGeometries(bool)
     return fegeoms;
 }
 
+const Picks::SelectAlongEdge::Sides& Picks::SelectAlongEdge::GetSides()
+{
+    if (sides)
+        return *sides;
+    sides.emplace();
+    const Geometries at_edge = GetAbstractGeometries(false);
+    if (!at_edge)
+        return *sides;
+    for (const auto& geometry : *at_edge)
+        sides->is_part_of_curve |= geometry->Definition().EdgeIsPartOfCurve(AsEdge());
+    if (at_edge->size() != 2)
+        return *sides;
+    const FaceDefinition *one = at_edge->at(0)->Definition().IfFace(),
+                         *other = at_edge->at(1)->Definition().IfFace();
+    if (one && other)
+        sides = {one, other, one->EdgeIsSmooth(AsEdge()) || other->EdgeIsSmooth(AsEdge()),
+                 sides->is_part_of_curve};
+    return *sides;
+}
+
 std::vector<std::shared_ptr<Picks::SelectAlongEdge>>
 Picks::SelectAlongEdge::FindEdges(const Geometry::ReadAccess&)
 {

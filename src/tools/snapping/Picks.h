@@ -156,12 +156,21 @@ struct Picks { // Selection inherits them: Selection::SelectVertex
         Geometries GetAbstractGeometries(bool other_groups_ok) override;
         std::vector<Vector3d> EnumVertices() const override { return {p1, p2}; }
         std::vector<SymEdge> EnumEdges() const override { return {AsEdge()}; }
+        // What menus ask of each of a hundred thousand edges: found once, under the read lock.
+        struct Sides {
+            const FaceDefinition *one = nullptr, *other = nullptr; // none unless it has just these
+            bool is_smooth = false, is_part_of_curve = false;
+        };
+        const Sides& GetSides();
         std::vector<std::shared_ptr<SelectAlongEdge>>
         FindEdges(const Geometry::ReadAccess& access) override;
         bool SameAs(const Select& other) const override;
         bool ContainsPoint(const Vector3d& point) const override;
         bool IsDirectlyEditable() const override { return true; }
         void PushUpdate(std::vector<int>& id_list, std::vector<Vector3d>& v) const override;
+
+    private:
+        std::optional<Sides> sides;
     };
 
     class SelectOnFace final : public Select {

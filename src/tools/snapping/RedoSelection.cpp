@@ -1,5 +1,6 @@
 #include "tools/snapping/RedoSelection.h"
 
+#include "core/FreeInBackground.h"
 #include "core/RunState.h"
 #include "tools/snapping/Selection.h"
 
@@ -16,6 +17,9 @@ RunState<Memory> memory;
 
 void RedoSelection::Reset()
 {
+    if (!memory->saved_selection.empty())
+        FreeInBackground(std::make_shared<const std::vector<Selection::Pick>>(
+            std::exchange(memory->saved_selection, {})));
     *memory = {};
 }
 
