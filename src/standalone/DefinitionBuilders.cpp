@@ -103,7 +103,7 @@ static double FarthestOff(const FaceDefinition& fdef, const AffineSpace::Plane& 
 void ContentEdit::FitPlane(FaceDefinition& fdef)
 {
     const double before = FarthestOff(fdef, fdef.plane);
-    if (before <= POINT_EPSILON)
+    if (before <= POINT_EPSILON || fdef.custom_mesh) // an imported one has a shape of its own
         return;
     // The plane of least squares, as a slope on the old one.
     const Vector3d &z = fdef.plane.normal, x = Vector3d(fdef.ortho_x), y = Vector3d::Cross(z, x);

@@ -375,6 +375,13 @@ void StandaloneHandler::Th_ReportComponents()
             std::vector{Vector3d(bounds.Min()), Vector3d(bounds.Max()), insertion_point});
         report.transform.insert(report.transform.end(), points.begin(), points.end());
     }
+    const auto told = [](const QCommand& list) {
+        return std::tie(list.names, static_cast<const std::vector<int>&>(list.id_list),
+                        list.transform);
+    };
+    if (told(report) == told(reported_components))
+        return; // what has changed lies in none of them
+    reported_components = report;
     PostForModel([report] { InboundCommands::Dispatch({report, nullptr, true}); });
 }
 

@@ -72,7 +72,10 @@ private:
     // On the main thread, unless another model has come.
     void PostForModel(std::function<void()> action) const;
 
-    bool components_changed = true; // geometry thread: since they were reported
+    // Geometry thread.
+    QCommand reported_components;
+    bool components_changed = true; // maybe, since then
+
     std::atomic<bool> file_was_deleted = false;
     mutable std::mutex filename_lock; // guards the next one
     std::string _local_filename;
