@@ -127,6 +127,27 @@ StemPacker::Corners StemPacker::TwoSides(int a, int b, int c, bool reversed) con
     return {{a, b, c}, {ca, cb, cc}};
 }
 
+// Whether an edge that runs the same way passes c, the corner opposite to the visible side. `ways`
+// lead from c to that side's ends. Where the triangle opens widely, the edge must lie there.
+bool StemPacker::EdgePasses(int c, Vector3 along, const Vector3 (&ways)[2],
+                            const BaseVertexColorComputer& computer) const
+{
+    constexpr float WIDELY = 0.5f, SAME_WAY = 0.85f; // cosines
+    bool passes = false;
+    for (Vector3 direction : {along, -along}) {
+        if (std::max(glm::dot(ways[0], direction), glm::dot(ways[1], direction)) < WIDELY)
+            continue;
+        passes = std::any_of(next_on_edge[c].begin(), next_on_edge[c].end(), [&](int next) {
+            return next >= 0 &&
+                   glm::dot(Normalized(computer.GetVertexPos(next) - computer.GetVertexPos(c)),
+                            direction) > SAME_WAY;
+        });
+        if (!passes)
+            return false;
+    }
+    return passes;
+}
+
 // The side a-b is the visible one.
 StemPacker::Corners StemPacker::OneSide(int a, int b, int c, bool reversed,
                                         const BaseVertexColorComputer& computer) const
@@ -171,6 +192,15 @@ StemPacker::Corners StemPacker::OneSide(int a, int b, int c, bool reversed,
         cb = ca.WithAlpha(ab);
     }
     TColor cc = ALL.WithAlpha(ac);
+    // An edge that passes c lies in the next triangle, and its width reaches into this one. Without
+    // one of the colours that a and b share, c gets a line of its own, along a-b.
+    const Vector3 ways[] = {Normalized(pa - pc), Normalized(pb - pc)};
+    if (alpha_c == 0 && EdgePasses(c, Normalized(d), ways, computer))
+        for (std::uint16_t color : {TColor::R, TColor::G, TColor::B})
+            if (ca.rgba & cb.rgba & color) {
+                cc.rgba &= std::uint16_t(~color);
+                break;
+            }
     if (reversed)
         return {{a, c, b}, {ca, cc, cb}};
     return {{a, b, c}, {ca, cb, cc}};
@@ -185,6 +215,11 @@ void StemPacker::ComputeVertexColorsForVisibleEdges(std::span<const VisibleEdge>
     if (triangulation.size() >= 9)
         OrderTriangles(triangulation, vertex_count);
     tags.assign(vertex_count, {});
+    next_on_edge.assign(vertex_count, {-1, -1});
+    for (const VisibleEdge& edge : edges)
+        if (IsAlwaysVisible(edge.color))
+            for (auto [from, to] : {std::pair(edge.a, edge.b), {edge.b, edge.a}})
+                next_on_edge[from][next_on_edge[from][0] >= 0] = to;
 
     for (std::size_t p = 0; p + 2 < triangulation.size(); p += 3) {
         int l = triangulation[p], m = triangulation[p + 1], o = triangulation[p + 2];

@@ -6,6 +6,7 @@
 // The two ends of a visible side never cover red, green and blue between them; those of every other
 // side do.
 
+#include <array>
 #include <cstdint>
 #include <span>
 #include <vector>
@@ -68,6 +69,7 @@ private:
     };
     // Kept from call to call for their memory.
     std::vector<Side> sides;
+    std::vector<std::array<int, 2>> next_on_edge; // of each vertex; -1: none
     std::vector<TColor> tags;
     std::vector<VertexUsage> usage;
     std::vector<int> ordered;
@@ -79,5 +81,7 @@ private:
     void OrderTriangles(std::vector<int>& triangulation, int vertex_count);
     Corners TwoSides(int a, int b, int c, bool reversed) const;
     Corners OneSide(int a, int b, int c, bool reversed,
+                    const BaseVertexColorComputer& computer) const;
+    bool EdgePasses(int c, engine::Vector3 along, const engine::Vector3 (&ways)[2],
                     const BaseVertexColorComputer& computer) const;
 };

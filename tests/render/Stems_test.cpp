@@ -102,4 +102,19 @@ TEST(StemPacker, EndsASideThatRunsOnIntoItsTriangle)
     }
 }
 
+// The width of an edge reaches over the diagonal at its end into the triangle behind, where only
+// one corner lies on it.
+TEST(StemPacker, LetsAnEdgeReachIntoTheTriangleBehindADiagonal)
+{
+    for (bool both : {true, false}) {
+        Tagged face({{0, 0, 0}, {2, 0, 0}, {2, 0, 1}, {0, 0, 1}});
+        std::vector<int> triangulation{0, 1, 2, 0, 2, 3};
+        std::vector<VisibleEdge> edges{{0, 1, EdgeColor::Black}};
+        if (both)
+            edges.push_back({2, 3, EdgeColor::Black});
+        StemPacker().ComputeVertexColorsForVisibleEdges(edges, triangulation, 4, face);
+        EXPECT_EQ(face.tags[triangulation[2]].AllOfRGB(), !both);
+    }
+}
+
 } // namespace
