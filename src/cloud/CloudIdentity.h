@@ -46,7 +46,7 @@ struct CloudIdentity {
     // Keeps the demo models alone, and forgets the short code. Unlinking is the caller's request.
     static void ForgetAccount();
 
-    // ── The name that others read ──
+    // ── The name; one's figure may have got another since (ConfigAvatar.h) ──
     static std::string UserName(); // empty: none was chosen
     static void SetUserName(const std::string& name);
 

@@ -312,7 +312,8 @@ Task CloudModelDlg::DoDisconnect(Ref<CloudModelDlg> dialog)
     const HttpRequest unlink = AccountRequest("unassociate");
     co_await Transfer(unlink, reply, ANSWER_WITHIN);
     dialog->short_code_expiry = Timed::Time::NegativeInfinity;
-    dialog->ShowStatus(FailureOf(reply));
+    if (dialog->current_page == Account)
+        dialog->ShowStatus(FailureOf(reply));
 }
 
 void CloudModelDlg::OnFrame()
@@ -344,6 +345,8 @@ Task CloudModelDlg::DoFetchShortCode(Ref<CloudModelDlg> dialog, int request)
     dialog->is_fetching = false;
     dialog->short_code_expiry = Timed::time() + SHOWN_FOR;
     dialog->short_code = reply.error.empty() ? ShortIdIn(reply) : "";
+    if (dialog->current_page != Account) // the person reads about something else now
+        co_return;
     dialog->RefreshDialog();
     dialog->ShowStatus(!reply.error.empty()         ? FailureOf(reply)
                        : dialog->short_code.empty() ? "Failed to get code"

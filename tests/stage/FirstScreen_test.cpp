@@ -212,6 +212,17 @@ TEST_F(FirstScreen, ShowsTheNewestCodeForAnAccount)
     headset->Frames(100);
     EXPECT_TRUE(headset->FindText("4711"));
     EXPECT_FALSE(headset->FindText("1147"));
+
+    // Who has turned to another page isn't told there.
+    Page(path, "", {{"hold", true}});
+    headset->Press("refresh");
+    ASSERT_TRUE(headset->FramesUntil([&] { return Requests().size() == 5; }));
+    headset->Press("Collaborate");
+    Page(path, "oops");
+    ASSERT_TRUE(headset->FramesUntil(
+        [&] { return !headset->Logged("no answer about an account").empty(); }));
+    headset->Frames(2);
+    EXPECT_TRUE(headset->FindText("Enter 9-digits code"));
 }
 
 TEST_F(FirstScreen, LeadsIntoANewFileInWhichOneDraws)
