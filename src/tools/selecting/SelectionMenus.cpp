@@ -277,12 +277,6 @@ T_Select::PrepareCommonMenuOptionsForAnyEditTool(const std::vector<Pick>& under_
 
 // ── Soft and smooth edges ──
 
-// Faces that are edited here have no normals to tell by: what isn't drawn counts as smooth.
-static bool IsSmoothOn(const FaceDefinition& face, const SymEdge& edge, const Geometry& geometry)
-{
-    return face.EdgeIsSmooth(edge) || (geometry.cgeometry && face.ContainsHiddenEdge(edge));
-}
-
 std::vector<PopupMenuItem> T_Select::GetSelectedEdgeOptions(bool force_menu_visible)
 {
     const auto geometry = Selection::geometry();

@@ -231,6 +231,13 @@ Geometries Picks::SelectAlongEdge::GetAbstractGeometries(bool)
     return fegeoms;
 }
 
+// Faces that are edited here have no normals to tell by: what isn't drawn counts as smooth.
+static bool IsSmoothOn(const FaceDefinition& face, const SymEdge& edge)
+{
+    return face.EdgeIsSmooth(edge) ||
+           (Selection::geometry()->cgeometry && face.ContainsHiddenEdge(edge));
+}
+
 const Picks::SelectAlongEdge::Sides& Picks::SelectAlongEdge::GetSides()
 {
     if (sides)
@@ -246,7 +253,7 @@ const Picks::SelectAlongEdge::Sides& Picks::SelectAlongEdge::GetSides()
     const FaceDefinition *one = at_edge->at(0)->Definition().IfFace(),
                          *other = at_edge->at(1)->Definition().IfFace();
     if (one && other)
-        sides = {one, other, one->EdgeIsSmooth(AsEdge()) || other->EdgeIsSmooth(AsEdge()),
+        sides = {one, other, IsSmoothOn(*one, AsEdge()) || IsSmoothOn(*other, AsEdge()),
                  sides->is_part_of_curve};
     return *sides;
 }
