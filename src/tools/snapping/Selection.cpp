@@ -13,6 +13,7 @@
 #include "tools/snapping/LaserFinder.h"
 #include "tools/snapping/NearbyVertices.h"
 #include "tools/snapping/RedoSelection.h"
+#include "tools/snapping/SelectionIndex.h"
 #include "tools/snapping/SelectionQueries.h"
 #include "tools/snapping/SnappingServices.h"
 #include "tools/snapping/SnappingTool.h"
@@ -85,6 +86,8 @@ int Selection::GetSelectedIndex(const Select& check) const
     if (cache_last_selected_index < currently_selected.Count() &&
         currently_selected[cache_last_selected_index]->SameAs(check))
         return cache_last_selected_index;
+    if (const auto index = SelectionIndex::Of(currently_selected.Version()))
+        return index->Find(check, currently_selected.ToArray());
     for (int i = 0; i < currently_selected.Count(); ++i)
         if (currently_selected[i]->SameAs(check))
             return cache_last_selected_index = i;

@@ -3,6 +3,7 @@
 #include "link/NetworkConn.h"
 #include "tools/overlays/O_Instanced.h"
 #include "tools/overlays/OverlayList.h"
+#include "tools/snapping/SelectionIndex.h"
 #include "tools/snapping/SelectionRecord.h"
 #include "tools/snapping/SnappingTool.h"
 #include "wire/KApplyGeometry.h"
@@ -16,8 +17,9 @@ struct Shapes {
     std::vector<std::array<Vector3, 3>> triangles;
     std::vector<std::array<Vector3, 2>> edges;
     std::vector<Selection::Pick> others; // groups: their boxes are asked when they are drawn
+    SelectionIndex index;
 
-    Shapes(const std::vector<Selection::Pick>& picks, const Geometry::ReadAccess&)
+    Shapes(const std::vector<Selection::Pick>& picks, const Geometry::ReadAccess&) : index(picks)
     {
         for (const auto& pick : picks)
             if (auto edge = dynamic_cast<const Selection::SelectAlongEdge*>(pick.get()))
@@ -64,6 +66,15 @@ float Difference2(Color a, Color b)
 constexpr float SAME_COLOR2 = 1e-10f;
 
 } // namespace
+
+std::shared_ptr<const SelectionIndex> SelectionIndex::Of(IdentityToken version)
+{
+    const auto& large = display->large;
+    if (!large || large->version != version)
+        return nullptr;
+    const auto shapes = large->compute.TryGetAnswer().value_or(nullptr);
+    return shapes ? std::shared_ptr<const SelectionIndex>(shapes, &shapes->index) : nullptr;
+}
 
 OverlayList* SnappingTool::GetSelectionOverlays()
 {

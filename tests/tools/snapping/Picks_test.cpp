@@ -218,6 +218,16 @@ TEST_F(SnapTest, ALargeSelectionShowsLikeASmallOne)
         EXPECT_EQ(shown(), before) << "until the new one is ready";
         ASSERT_TRUE(inner::WaitUntilIdle(60));
         EXPECT_EQ(shown(), few + EACH * size_t(edges - 10));
+
+        auto place = [&](const Vector3d& p1, const Vector3d& p2) {
+            return selection().GetSelectedIndex(*Selection::TurnToSelection(p1, p2, 0.1));
+        };
+        EXPECT_EQ(place({1, 0, 7}, {4e-6, 0, 7}), 6 + 7) << "the other way round, and rounded";
+        EXPECT_EQ(place({0, 0, 19'999}, {1, 0, 19'999}), 6 + 19'999);
+        EXPECT_EQ(place({0, 0, 7}, {1, 2e-5, 7}), -1);
+        const auto face = selection().currently_selected[4];
+        place({0, 0, 0}, {1, 0, 0}); // the last answer is remembered
+        EXPECT_EQ(selection().GetSelectedIndex(*face), 4);
     }
     selection().ClearSelection();
     draw();
