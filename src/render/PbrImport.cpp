@@ -79,6 +79,7 @@ Ref<Texture> Pack(Ref<Material> material, int pass, bool srgb, std::vector<Ref<T
     }
     auto packed = RenderTexture::Create(info);
     packed->filter = Filter::Trilinear;
+    packed->wrap_u = packed->wrap_v = Wrap::Repeat;
     Owned<CommandBuffer> commands(CommandBuffer::Create("PBR"));
     commands->Blit(sources.at(0), packed, material, pass);
     Execute(*commands.Get());

@@ -361,6 +361,21 @@ TEST_F(MaterialsTest, PacksSurfacePicturesAndIgnoresWhatIsNotThere)
     EXPECT_EQ(FirstPixel(Shown(*material)), (std::array{200, 100, 0, 255}));
 }
 
+TEST_F(MaterialsTest, ANormalMapKeepsItsPixelsAndRepeats)
+{
+    const auto material = Add("M", Textured(4, 4, "n"));
+    materials->ImportTexture(WithBytes("M", Png(4, 4, {200, 100, 0, 255})));
+    const Image normals{2, 1, Format::RGB24, {40, 128, 255, 220, 90, 255}};
+    const auto bytes = EncodePng(normals);
+    materials->ImportPBRMaterial(Pbr({"normal_tex"}, {double(bytes.size())}, bytes));
+    const auto shown = material->variants.Get()->front->texture->pbr_texture;
+    EXPECT_EQ(shown->wrap_u, Wrap::Repeat);
+    EXPECT_EQ(shown->wrap_v, Wrap::Repeat);
+    const Image packed = ReadTexture(shown, Format::RGBA32);
+    ASSERT_EQ(packed.width, 2);
+    EXPECT_EQ(packed.pixels, (std::vector<std::uint8_t>{40, 128, 255, 0, 220, 90, 255, 0}));
+}
+
 TEST_F(MaterialsTest, RoughnessAndMetalnessFollowTheLetters)
 {
     for (auto [letters, alpha, roughness, metalness] :
