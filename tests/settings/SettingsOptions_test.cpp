@@ -11,14 +11,10 @@ namespace {
 
 class OptionsTest : public SnapTest {
 protected:
-    struct Rooms : SnapTestRooms {
-        std::vector<MessageBoxRequest> boxes; // shown to the person
-        void OpenMessageBox(const MessageBoxRequest& box) override { boxes.push_back(box); }
-    };
     void SetUp() override
     {
         SnapTest::SetUp();
-        Offer<IUserSide>(&person);
+        Offer<IUserSide>(&rooms); // in place of the scene's own
     }
     void Open()
     {
@@ -32,7 +28,6 @@ protected:
         return MessageBox::ReadRegistry(key, "nothing");
     }
 
-    Rooms person;
     Ref<SettingsOptions> page;
 };
 
@@ -84,8 +79,8 @@ TEST_F(OptionsTest, GroupsStaySharedWithADesktopThatKnowsNoOtherWay)
     Hub().extra_support_flags = NetworkConn::ESF_OPEN_SKETCHUP_GROUP;
     page->openGroupsNatively->Set(1);
     Frames(5);
-    ASSERT_EQ(person.boxes.size(), 1u);
-    EXPECT_EQ(person.boxes[0].title, "Cannot set to 'local'");
+    ASSERT_EQ(rooms.boxes.size(), 1u);
+    EXPECT_EQ(rooms.boxes[0].title, "Cannot set to 'local'");
     EXPECT_EQ(page->openGroupsNatively->Value(), 0);
     EXPECT_FALSE(GetOpenGroupsNativelyOption());
 }
@@ -104,9 +99,9 @@ TEST_F(OptionsTest, AGroupThatIsOpenOnlyHereMustBeClosedBeforeGroupsAreShared)
 
     page->openGroupsNatively->Set(0);
     Frames(5);
-    ASSERT_EQ(person.boxes.size(), 1u);
-    EXPECT_TRUE(person.boxes[0].is_red);
-    EXPECT_EQ(person.boxes[0].text,
+    ASSERT_EQ(rooms.boxes.size(), 1u);
+    EXPECT_TRUE(rooms.boxes[0].is_red);
+    EXPECT_EQ(rooms.boxes[0].text,
               "There is 1 group or component currently opened in Quorvane and not in Sketchup.  "
               "You must close it first.");
     EXPECT_EQ(page->openGroupsNatively->Value(), 1);
@@ -116,15 +111,15 @@ TEST_F(OptionsTest, AGroupThatIsOpenOnlyHereMustBeClosedBeforeGroupsAreShared)
 TEST_F(OptionsTest, TheAdviceOnMovingComesOnceAndIsRememberedWhenAnswered)
 {
     auto advice = SceneObject::Create("Advice")->Add<MovementAdvice>();
-    person.boxes.clear();
+    rooms.boxes.clear();
     EXPECT_TRUE(GetContinuousMovementOption());
     EXPECT_FALSE(GetWalkThroughWallsOption());
     Frames(5);
-    ASSERT_EQ(person.boxes.size(), 1u);
-    EXPECT_EQ(person.boxes[0].force_ok_text_with_cancel, "Got it!");
+    ASSERT_EQ(rooms.boxes.size(), 1u);
+    EXPECT_EQ(rooms.boxes[0].force_ok_text_with_cancel, "Got it!");
     Frames(25);
     EXPECT_EQ(Stored("unity_continuous_movement"), "nothing");
-    person.boxes[0].click_ok(1);
+    rooms.boxes[0].click_ok(1);
     Frames(25);
     EXPECT_EQ(Stored("unity_continuous_movement"), "1");
 }

@@ -94,16 +94,16 @@ TEST_F(Groups, ThatAreLockedStayClosed)
     for (const char* kind : {"group", "component"}) {
         const auto group = Child(kind[0] == 'c');
         T_Select::ActionOpenCloseGroup(group, 0, false, false);
-        EXPECT_TRUE(person.boxes.empty()) << "the outliner says nothing";
+        EXPECT_TRUE(rooms.boxes.empty()) << "the outliner says nothing";
         T_Select::ActionOpenCloseGroup(group, 0, false, true);
         SettledFrames(2);
-        ASSERT_EQ(person.boxes.size(), 1u);
-        EXPECT_TRUE(person.boxes[0].is_red);
-        EXPECT_EQ(person.boxes[0].title, "Error");
-        EXPECT_EQ(person.boxes[0].text,
+        ASSERT_EQ(rooms.boxes.size(), 1u);
+        EXPECT_TRUE(rooms.boxes[0].is_red);
+        EXPECT_EQ(rooms.boxes[0].title, "Error");
+        EXPECT_EQ(rooms.boxes[0].text,
                   std::string("This ") + kind +
                       " is locked. To open it for editing, you must unlock it first.");
-        person.boxes.clear();
+        rooms.boxes.clear();
     }
     EXPECT_TRUE(Told().empty());
 }
@@ -113,15 +113,15 @@ TEST_F(Groups, WithLockedCopiesOpenOnceThePersonHasAgreed)
     const peers::Model row = Row({COMPONENT, LOCKED_COMPONENT});
     Load(row);
     auto ask = [&] {
-        person.boxes.clear();
+        rooms.boxes.clear();
         T_Select::ActionOpenCloseGroup(Child(), 0, false, true);
         SettledFrames(2);
-        ASSERT_EQ(person.boxes.size(), 1u);
-        EXPECT_EQ(person.boxes[0].title, "Warning");
+        ASSERT_EQ(rooms.boxes.size(), 1u);
+        EXPECT_EQ(rooms.boxes[0].title, "Warning");
         EXPECT_TRUE(Told().empty());
     };
     ask();
-    person.boxes[0].click_ok(1);
+    rooms.boxes[0].click_ok(1);
     const auto told = Told();
     ASSERT_EQ(told.size(), 1u);
     EXPECT_EQ(told[0], (Json{{"cmd", "open_close_group"}, {"id", 41}, {"close_group", 0}}));
@@ -129,7 +129,7 @@ TEST_F(Groups, WithLockedCopiesOpenOnceThePersonHasAgreed)
     ask();
     const auto held = Child(); // as an open menu does
     Load(row);                 // another model, with the same ids
-    person.boxes[0].click_ok(1);
+    rooms.boxes[0].click_ok(1);
     EXPECT_TRUE(Told().empty()) << "it was asked about the old one";
 }
 
@@ -171,8 +171,8 @@ TEST_F(Groups, SquashedFlatCannotBeOpenedHere)
     top.AddGroup(inner.id, flat);
     Load(writer.Finish());
     T_Select::ActionOpenCloseGroup(Child(), 0, false, true);
-    ASSERT_TRUE(FramesUntil([&] { return !person.boxes.empty(); }));
-    EXPECT_EQ(person.boxes[0].title, "Cannot open");
+    ASSERT_TRUE(FramesUntil([&] { return !rooms.boxes.empty(); }));
+    EXPECT_EQ(rooms.boxes[0].title, "Cannot open");
     EXPECT_TRUE(Root().geometry->CurrentGroupIsTopLevel());
     EXPECT_TRUE(Told().empty());
 }

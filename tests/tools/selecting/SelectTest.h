@@ -14,15 +14,10 @@ class SelectTest : public SnapTest {
 protected:
     using Json = peers::Json;
 
-    struct Rooms : SnapTestRooms {
-        std::vector<MessageBoxRequest> boxes; // shown to the person
-        void OpenMessageBox(const MessageBoxRequest& box) override { boxes.push_back(box); }
-    };
-
     void SetUp() override
     {
         SnapTest::SetUp();
-        Offer<IUserSide>(&person);
+        Offer<IUserSide>(&rooms); // in place of the scene's own
         engine::Instantiate(engine::Resource<TextOnController>("TextOnController"));
     }
     void TearDown() override
@@ -101,7 +96,6 @@ protected:
     }
 
     engine::Ref<T_Select> tool;
-    Rooms person;
     size_t expected_exceptions = 0;
 };
 

@@ -67,13 +67,14 @@ inline peers::Model BoxWithGroup(bool locked = false)
 
 struct SnapTestRooms : IUserSide, IStartupSteps {
     std::function<void()> make_toolbox;
+    std::vector<MessageBoxRequest> boxes; // shown to the person
 
     engine::Ref<engine::Transform> Head() const override
     {
         return SceneLoader::FindObjectByName("Head")->transform;
     }
     std::vector<UserHand> Hands() const override { return {}; }
-    void OpenMessageBox(const MessageBoxRequest&) override {}
+    void OpenMessageBox(const MessageBoxRequest& box) override { boxes.push_back(box); }
     bool IsMessageBoxVisible() const override { return false; }
     void ShowTouchDialogHint(bool) override {}
     void RefreshSettingsDialog() override {}
@@ -117,6 +118,8 @@ protected:
         for (int i = Scenes::Count(); i-- > 0;)
             Scenes::Unload(Scenes::At(i));
         Frame::Step(0);
+        TakeBack<IUserSide>(&rooms); // the run's last posted actions come after them
+        TakeBack<IStartupSteps>(&rooms);
     }
 
     // ── The scene ──
