@@ -2,6 +2,7 @@
 // The program with a desktop beside it.
 
 #include <chrono>
+#include <utility>
 
 #include <gmock/gmock.h>
 
@@ -57,11 +58,14 @@ protected:
     // of the shadows need goes 5 s after the last one.
     std::vector<int> Live()
     {
-        Frames(6 * 72);
-        const engine::JsonValue counters = stage.Do(R"({"do":"counters"})");
-        std::vector<int> counts;
-        for (const char* what : {"objects", "meshes", "materials", "textures", "colliders"})
-            counts.push_back(counters.At("live").At(what).Int());
+        std::vector<int> counts, before;
+        do { // something late may still have changed the shadows
+            before = std::exchange(counts, {});
+            Frames(6 * 72);
+            const engine::JsonValue counters = stage.Do(R"({"do":"counters"})");
+            for (const char* what : {"objects", "meshes", "materials", "textures", "colliders"})
+                counts.push_back(counters.At("live").At(what).Int());
+        } while (counts != before);
         return counts;
     }
 

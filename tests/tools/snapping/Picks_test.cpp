@@ -215,9 +215,10 @@ TEST_F(SnapTest, ALargeSelectionShowsLikeASmallOne)
     for (const int edges : {20'000, 20'001}) {
         const size_t before = shown();
         select(edges);
-        EXPECT_EQ(shown(), before) << "until the new one is ready";
+        const size_t all = few + EACH * size_t(edges - 10);
+        EXPECT_THAT(shown(), testing::AnyOf(before, all)) << "the old one until the new is ready";
         ASSERT_TRUE(inner::WaitUntilIdle(60));
-        EXPECT_EQ(shown(), few + EACH * size_t(edges - 10));
+        EXPECT_EQ(shown(), all);
 
         auto place = [&](const Vector3d& p1, const Vector3d& p2) {
             return selection().GetSelectedIndex(*Selection::TurnToSelection(p1, p2, 0.1));
