@@ -156,6 +156,18 @@ protected:
         return found;
     }
 
+    // Where the button of that object shows; none: nowhere.
+    std::optional<Place> FindButton(const std::string& name)
+    {
+        std::optional<Place> found;
+        InTree(R"({"do":"tree"})", [&](const engine::JsonValue& object) {
+            if (object.At("name").Text() == name && object.At("shown").Bool() &&
+                object.Find("center"))
+                found = PlaceOf(object);
+        });
+        return found;
+    }
+
     // ── The desktop ──
     // The records of the next edit; without the feedback that ends it, whose number stays in
     // `edit_id`. Empty when none comes.

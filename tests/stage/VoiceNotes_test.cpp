@@ -50,12 +50,7 @@ protected:
     }
     void PressButton(const std::string& name)
     {
-        std::optional<Place> place;
-        InTree(R"({"do":"tree"})", [&](const engine::JsonValue& object) {
-            if (object.At("name").Text() == name && object.At("shown").Bool() &&
-                object.Find("center"))
-                place = PlaceOf(object);
-        });
+        const auto place = FindButton(name);
         ASSERT_TRUE(place) << name;
         Press(*place);
     }
