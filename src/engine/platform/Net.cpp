@@ -94,8 +94,8 @@ SocketHandle Listen(uint16_t port)
 }
 
 struct EarlyListener {
-    std::mutex lock; // guards the fields below
-    SocketHandle socket;
+    std::mutex lock;                // guards the fields below
+    SocketHandle socket, datagrams; // the second keeps others from the port, too
     uint16_t port = 0;
 };
 
@@ -112,6 +112,22 @@ SocketHandle TakeOrListen(uint16_t port)
     if (early.socket.Get() >= 0 && port == early.port)
         return std::exchange(early.socket, SocketHandle());
     return Listen(port);
+}
+
+SocketHandle BindDatagrams(Address local)
+{
+    auto socket = Open(SOCK_DGRAM | SOCK_NONBLOCK);
+    Bind(socket, local);
+    return socket;
+}
+
+SocketHandle TakeOrBindDatagrams(Address local)
+{
+    auto& early = TheEarlyListener();
+    std::lock_guard guard(early.lock);
+    if (early.datagrams.Get() >= 0 && local.ip == 0 && local.port == early.port)
+        return std::exchange(early.datagrams, SocketHandle());
+    return BindDatagrams(local);
 }
 
 } // namespace
@@ -226,7 +242,7 @@ uint16_t TcpListener::OpenEarly(uint16_t port)
         early.socket = Listen(port);
         early.port = LocalOf(early.socket).port;
         try {
-            Bind(Open(SOCK_DGRAM), {0, early.port});
+            early.datagrams = BindDatagrams({0, early.port});
             break;
         } catch (const std::system_error&) {
             if (port != 0 || tries == 100)
@@ -240,12 +256,14 @@ uint16_t TcpListener::OpenEarly(uint16_t port)
 // --- UDP -----------------------------------------------------------------------------------------
 
 UdpSocket::UdpSocket(Address local, std::optional<uint32_t> group)
-    : socket(Open(SOCK_DGRAM | SOCK_NONBLOCK))
 {
-    SetOption(socket, IPPROTO_IP, IP_TTL, 1, "can't limit the reach of a socket");
-    if (group && local.ip == 0)
+    const bool shared = group && local.ip == 0;
+    socket = shared ? Open(SOCK_DGRAM | SOCK_NONBLOCK) : TakeOrBindDatagrams(local);
+    if (shared) {
         SetOption(socket, SOL_SOCKET, SO_REUSEADDR, 1, "can't share a port");
-    Bind(socket, local);
+        Bind(socket, local);
+    }
+    SetOption(socket, IPPROTO_IP, IP_TTL, 1, "can't limit the reach of a socket");
     if (!group)
         return;
 

@@ -62,8 +62,8 @@ public:
     uint16_t Port() const;
 
     // Listens before the program does, so that peers may connect at once: the first TcpListener on
-    // this port takes the socket over. 0 finds a port that is free for TCP and UDP. Returns the
-    // port and puts it into the setting "port".
+    // this port takes the socket over, and so does the first UdpSocket. 0 finds a port that is free
+    // for both. Returns the port and puts it into the setting "port".
     static uint16_t OpenEarly(uint16_t port);
 
 private:

@@ -82,6 +82,9 @@ TEST(Tcp, TheFirstListenerTakesOverWhatListensAlready)
     ASSERT_TRUE(accepted);
     EXPECT_EQ(ReceiveText(*accepted), "first");
     EXPECT_THROW(TcpListener second(port), std::system_error);
+    UdpSocket datagrams({0, port}); // nobody else could take that one either
+    EXPECT_EQ(datagrams.Local().port, port);
+    EXPECT_THROW(UdpSocket second({0, port}), std::system_error);
 }
 
 TEST(Udp, AnswersWhoAsked)
