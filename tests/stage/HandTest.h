@@ -178,7 +178,7 @@ protected:
         FramesUntil([&] {
             for (const auto& frame : peer.Received()) {
                 const std::string cmd = frame.record.at("cmd");
-                if (cmd == "feedback")
+                if (cmd == "feedback" && !edit.empty()) // else of what came before
                     edit_id = frame.record.at("id");
                 else if (cmd.starts_with("edit_") || cmd == "apply")
                     edit.push_back(frame.record);
