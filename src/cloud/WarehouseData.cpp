@@ -36,7 +36,7 @@ HttpRequest Ask(const char* what, const std::string& url)
     Log::Info(std::string("GET ") + what + ": " + url);
     return {.url = url, .longest_answer = LONGEST_ANSWER};
 }
-// `reply` must live until then.
+// `reply` must live until it ends.
 Task FromServer(std::string path, HttpReply* reply)
 {
     const std::string server = Settings::Get("warehouse_server");

@@ -2,11 +2,6 @@
 
 #include "tools/snapping/Selection.h"
 
-PickedItems PickedItems::OfSelection()
-{
-    return Of(Selection::Current().currently_selected.ToArray());
-}
-
 PickedItems PickedItems::Of(const std::vector<Picks::Pick>& picks)
 {
     PickedItems items;

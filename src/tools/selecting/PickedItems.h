@@ -14,7 +14,6 @@ struct PickedItems {
     GroupSet groups; // children of the opened group
 
     static PickedItems Of(const std::vector<Picks::Pick>& picks); // any thread
-    static PickedItems OfSelection();
 
     bool Empty() const { return faces.empty() && edges.empty() && groups.empty(); }
     bool SameAs(const PickedItems& other) const; // whatever the order

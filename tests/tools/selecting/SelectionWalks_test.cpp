@@ -53,7 +53,7 @@ protected:
     };
     Counts Selected()
     {
-        const PickedItems items = PickedItems::OfSelection();
+        const PickedItems items = PickedItems::Of(selection().currently_selected.ToArray());
         EXPECT_EQ(items.faces.size() + items.edges.size(),
                   size_t(selection().currently_selected.Count()))
             << "each once";

@@ -11,11 +11,12 @@ constexpr Vector3d EMPTY{-0.3, 0.6, -0.3}, FRONT{0.3, 0.6, -0.005};
 class Clicks : public SelectTest {
 protected:
     int Count() { return selection().currently_selected.Count(); }
+    PickedItems Selected() { return PickedItems::Of(selection().currently_selected.ToArray()); }
     bool AllOfTheModelOfNow()
     {
         auto access = Root().geometry->WaitReadAccess();
         const FaceEdgeList& now = access->CurrentCDef()->FacesEdges();
-        const PickedItems selected = PickedItems::OfSelection();
+        const PickedItems selected = Selected();
         return std::all_of(selected.faces.begin(), selected.faces.end(), [&](const auto& face) {
             return std::find(now.begin(), now.end(), face) != now.end();
         });
@@ -56,12 +57,12 @@ TEST_F(Clicks, GoOnWithABoxThroughAnUpdate)
     Hold(FRONT);
     Click();
     BeginBox({-0.1, 0.5, -0.1}, {1.1, 1.4, 1.1}); // catches the top
-    ASSERT_EQ(PickedItems::OfSelection().faces.size(), 2u);
+    ASSERT_EQ(Selected().faces.size(), 2u);
     Update(peers::MakeBox(1.3));
     SettledFrames(4);
     Trigger(false);
     SettledFrames(2);
-    EXPECT_EQ(PickedItems::OfSelection().faces.size(), 1u) << "nothing was selected before it";
+    EXPECT_EQ(Selected().faces.size(), 1u) << "nothing was selected before it";
     EXPECT_TRUE(AllOfTheModelOfNow());
 
     BeginBox({-0.1, 0.5, -0.1}, {1.1, 1.4, 1.1});
@@ -141,7 +142,7 @@ TEST_F(Clicks, SelectAndDeselectEachEdgeOfABoxOnce)
     Rest();
     Hold({0.3, -0.008, -0.006}); // one of the edges
     Click();
-    EXPECT_EQ(PickedItems::OfSelection().edges.size(), 11u);
+    EXPECT_EQ(Selected().edges.size(), 11u);
 }
 
 TEST_F(Clicks, KeepWhatWasSelectedWhenABoxIsCancelled)
