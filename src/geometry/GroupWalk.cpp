@@ -238,6 +238,8 @@ void GroupWalk::WalkPending()
 
 void GroupWalk::UpdateGroupGeomFromCDef(const Group& ggeom, Visibility visibility)
 {
+    if (ggeom->Th_HasOrientationAngle() && !ggeom->gdef->cdef->CfAlwaysFacingCamera())
+        Turn(ggeom, 0);
     UpdateRendered(ggeom, visibility);
     if (!thread.IsShutdown())
         UpdateChildren(ggeom);
@@ -433,15 +435,25 @@ void GroupWalk::SetGroupAnim(GroupGeometry& ggeom, std::uint8_t new_anim)
 
 void GroupWalk::UpdateOrientationAngleRec(const Group& ggeom, float angle)
 {
-    std::vector<Group> open{ggeom};
+    Turn(ggeom, angle);
+    UpdateGroupGeomFromCDef(ggeom, ggeom->visibility);
+    WalkPending();
+}
+
+// All that lies inside must be built again. The walk does that, from the group on.
+void GroupWalk::Turn(const Group& ggeom, float angle)
+{
+    ggeom->Th_SetOrientationAngle(angle);
+    RemoveGroupGeometry(*ggeom);
+    std::vector<Group> open = ggeom->children;
     while (!open.empty()) {
         const Group next = std::move(open.back());
         open.pop_back();
-        next->Th_SetOrientationAngle(std::exchange(angle, 0.0f));
-        UpdateGroupGeomFromCDef(next, next->visibility);
+        next->Th_SetOrientationAngle(0);
+        RemoveGroupGeometry(*next);
+        next->SetFlag(GroupGeometry::F_NEEDS_UPDATE, true);
         open.insert(open.end(), next->children.begin(), next->children.end());
     }
-    WalkPending();
 }
 
 // ── Removal ──

@@ -84,6 +84,7 @@ private:
     void UpdateGroupGeomFromCDef(const Group& ggeom, Visibility visibility);
     void UpdateRendered(const Group& ggeom, Visibility visibility);
     void UpdateChildren(const Group& ggeom);
+    void Turn(const Group& ggeom, float angle);
     bool LiesInside(const GroupGeometry& ggeom, const ComponentDefinition& cdef) const;
     void PushChildren(const GroupGeometry& ggeom);
 
