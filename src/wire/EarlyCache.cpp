@@ -135,15 +135,14 @@ std::optional<RawBytes> EarlyCache::TryLoadFromCache(const std::string& hash)
 {
     const Path path = CacheDir() / hash;
     try {
-        std::ifstream file(path, std::ios::binary | std::ios::ate);
-        if (!file)
-            return std::nullopt;
-        RawBytes body = RawBytes::Uncleared(static_cast<size_t>(file.tellg()));
-        file.seekg(0);
-        file.read(reinterpret_cast<char*>(body.Writable().data()),
-                  static_cast<std::streamsize>(body.size()));
-        if (!file)
-            return std::nullopt;
+        FileReader file(path);
+        RawBytes body = RawBytes::Uncleared(file.Size());
+        for (auto rest = body.Writable(); !rest.empty();) {
+            const size_t count = file.Read(rest);
+            if (count == 0)
+                return std::nullopt;
+            rest = rest.subspan(count);
+        }
         MarkUsed(path); // or trimming deletes what this load needs
         return body;
     } catch (const std::exception&) { // then it is asked for

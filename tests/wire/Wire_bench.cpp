@@ -1,6 +1,8 @@
 // How fast records come in and go out, against the least that could be done with the same bytes.
 #include <fstream>
 
+#include <malloc.h>
+
 #include <benchmark/benchmark.h>
 
 #include "core/BoundedSizeQueue.h"
@@ -129,6 +131,9 @@ void OneLongText(benchmark::State& state) // in receives of a network's packets
     const std::string name(static_cast<size_t>(state.range(0)) << 20, 'x');
     const peers::Bytes bytes = peers::Pack({{{"cmd", "debug"}, {"name", name}}, {}});
     for (auto _ : state) {
+        state.PauseTiming();
+        malloc_trim(0); // such a text comes once, into memory that nobody has used yet
+        state.ResumeTiming();
         Repeating source(bytes, 1, 1400);
         benchmark::DoNotOptimize(Demultiplexer(source).Next().get());
     }
@@ -196,12 +201,15 @@ void CacheHits(benchmark::State& state)
         cache.Th_Enqueue(record(i), queue);
         cache.Th_Enqueue(std::make_unique<QCommand>(*body), queue);
     }
-    for (auto _ : state) {
+    auto load = [&] {
         for (int i = 0; i < BODIES; i++)
             cache.Th_Enqueue(record(i), queue);
         while (queue.LockNonBlockingDequeue()) {
         }
-    }
+    };
+    load(); // into memory that is touched for the first time
+    for (auto _ : state)
+        load();
 }
 void FilesRead(benchmark::State& state) // those of CacheHits
 {
