@@ -87,18 +87,18 @@ vec3 lit(Side side)
 #endif
 }
 
-// How much of the pixel is taken by an edge on this triangle.
+// How much of the pixel is taken by an edge on this triangle. Lines get thinner on small ones, or all that
+// is far away would be black.
 float edge_here()
 {
-    float inside = 1e9; // pixels to the nearest visible side
-#ifdef H_SHOW_EDGES
-    vec3 slope = sqrt(dFdx(stem.rgb) * dFdx(stem.rgb) + dFdy(stem.rgb) * dFdy(stem.rgb));
-    vec3 pixels = stem.rgb / max(slope, 1e-7);
-    if (stem.a <= 30.0) // else beyond the end of its side
-        inside = min(pixels.r, min(pixels.g, pixels.b));
-    float edge = clamp(MEdgeWidth.x - inside + 0.5, 0.0, 1.0);
-#else
     float edge = 0.0;
+#ifdef H_SHOW_EDGES
+    vec3 slope = max(sqrt(dFdx(stem.rgb) * dFdx(stem.rgb) + dFdy(stem.rgb) * dFdy(stem.rgb)), 1e-7);
+    vec3 inside = stem.rgb / slope, size = 1.0 / slope; // pixels from each side, and to the corner beyond
+    vec3 width = min(max(0.2 * size, 0.4), MEdgeWidth.x);
+    vec3 taken = min(width - inside + 0.5, 2.0 * width);
+    if (stem.a <= 30.0) // else beyond the end of its side
+        edge = clamp(max(taken.r, max(taken.g, taken.b)), 0.0, 1.0);
 #endif
 #ifdef CUTPLANE_ENABLED
     float height = dot(CutPlane_PlanePos, vec4(local, 1.0));
