@@ -5,6 +5,7 @@
 #include "geometry/Geometry.h"
 #include "render/EdgeColors.h"
 #include "render/GeomGroup.h"
+#include "render/Slivers.h"
 
 using namespace engine;
 
@@ -176,42 +177,6 @@ void ModelFeed::SetFastSSAO(float strength)
         renderer->SetFastSSAO(strength);
 }
 
-// Edges are drawn within the triangles beside them, and get lost in flat ones. So a face that is
-// about as wide in all directions, such as the end of a cylinder, gets one more point, in its
-// middle, from which all its triangles spread.
-static void SpreadFromMiddle(FaceTriangulation& face)
-{
-    constexpr std::size_t FEWEST_CORNERS = 6;
-    const std::size_t corners = face.v_map.size();
-    if (corners < FEWEST_CORNERS || face.v_list.size() != corners ||
-        face.triangulation.size() != 3 * (corners - 2))
-        return;
-    Vector3 middle(0);
-    for (Vector3 corner : face.v_list)
-        middle += corner / float(corners);
-
-    const std::vector<int>& old = face.triangulation;
-    const Vector3 first = face.v_list[old[0]];
-    const Vector3 turn =
-        Normalized(glm::cross(face.v_list[old[1]] - first, face.v_list[old[2]] - first));
-    std::vector<int> spread;
-    bool reversed = false;
-    for (std::size_t i = 0; i < corners; ++i) {
-        const int from = face.v_map[i], to = face.v_map[(i + 1) % corners];
-        const Vector3 a = face.v_list[from], b = face.v_list[to], side = b - a;
-        const float height = glm::dot(turn, glm::cross(side, middle - a));
-        if (i == 0)
-            reversed = height < 0;
-        // From both ends of each side the middle lies at 45 degrees at least.
-        const float most = std::max(glm::dot(side, middle - a), glm::dot(side, b - middle));
-        if (!((reversed ? -height : height) >= most))
-            return;
-        spread.insert(spread.end(), {reversed ? to : from, reversed ? from : to, int(corners)});
-    }
-    face.v_list.push_back(middle);
-    face.triangulation = std::move(spread);
-}
-
 const FaceTriangulation* ModelFeed::Triangulate(const FaceDefinition& face)
 {
     auto hash = std::uint32_t(reinterpret_cast<std::uintptr_t>(&face) >> 4);
@@ -226,8 +191,7 @@ const FaceTriangulation* ModelFeed::Triangulate(const FaceDefinition& face)
     auto triangulation = triangulator->TriangulateFace(face.plane.normal, loops);
     if (!triangulation)
         return nullptr;
-    if (face.holes.empty() && !face.loop.HasCustomNormals())
-        SpreadFromMiddle(*triangulation);
+    AvoidSlivers(*triangulation, face.holes.empty() && !face.loop.HasCustomNormals());
     entry = {face.shape, std::move(*triangulation)};
     return &entry.triangulation;
 }

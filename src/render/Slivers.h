@@ -1,0 +1,8 @@
+#pragma once
+// Edges are drawn within the triangles beside them, and get lost in flat ones.
+
+#include "core/TriangulatorTess.h"
+
+// Gives a face triangles that are no flatter than they must be, over the same corners and perhaps
+// one point inside.
+void AvoidSlivers(FaceTriangulation& face, bool may_add_point);

@@ -1,0 +1,72 @@
+#include <random>
+
+#include <gtest/gtest.h>
+
+#include "core/RandomFace.h"
+#include "render/Slivers.h"
+
+using namespace engine;
+
+namespace {
+
+FaceTriangulation Triangulate(const std::vector<std::vector<Vector3d>>& loops)
+{
+    return *TriangulatorTess().TriangulateFace(
+        Vector3d::forward, std::vector<TriangulatorTess::Loop>(loops.begin(), loops.end()));
+}
+
+struct Shape {
+    double area = 0, lowest = 0; // of a triangle; below 0: it turns the wrong way
+};
+Shape ShapeOf(const FaceTriangulation& face)
+{
+    Shape shape{0, INFINITY};
+    for (std::size_t i = 0; i < face.triangulation.size(); i += 3) {
+        auto corner = [&](int j) { return face.v_list[face.triangulation[i + j]]; };
+        const Vector3 a = corner(1) - corner(0), b = corner(2) - corner(0);
+        const double area = -double(glm::cross(a, b).z) / 2;
+        shape.area += area;
+        shape.lowest =
+            std::min(shape.lowest,
+                     2 * area / std::max({glm::length(a), glm::length(b), glm::length(a - b)}));
+    }
+    return shape;
+}
+
+} // namespace
+
+// Three neighbouring corners of a circle make a triangle too flat for a line.
+TEST(Slivers, LeaveARing)
+{
+    constexpr int CORNERS = 64;
+    std::vector<std::vector<Vector3d>> ring(2);
+    for (int i = 0; i < CORNERS; ++i)
+        for (double radius : {1.0, 0.9}) {
+            const double turn = 2 * M_PI * i / CORNERS;
+            ring[radius < 1].push_back({radius * std::cos(turn), radius * std::sin(turn), 0});
+        }
+    FaceTriangulation face = Triangulate(ring);
+    const double area = ShapeOf(face).area;
+    EXPECT_LT(ShapeOf(face).lowest, 0.02);
+    AvoidSlivers(face, false);
+    EXPECT_GT(ShapeOf(face).lowest, 0.05);
+    EXPECT_NEAR(ShapeOf(face).area, area, 1e-5);
+}
+
+TEST(Slivers, AreNeverMadeWorse)
+{
+    std::mt19937 random(5);
+    for (int round = 0; round < 500; ++round) {
+        const RandomFace given(random, random() % 11, 3 + random() % 20);
+        std::vector<std::vector<Vector3d>> loops;
+        for (const auto& loop : given.loops) {
+            loops.emplace_back();
+            for (Vector2d p : loop)
+                loops.back().push_back({p.x, p.y, 0});
+        }
+        FaceTriangulation face = Triangulate(loops);
+        AvoidSlivers(face, round % 2);
+        ASSERT_NEAR(ShapeOf(face).area, given.area, 1e-4 * given.area) << round;
+        ASSERT_GT(ShapeOf(face).lowest, -1e-5) << round;
+    }
+}
