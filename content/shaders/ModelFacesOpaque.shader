@@ -40,8 +40,7 @@ void main()
     solid = false;
 #endif
     if (!solid) {
-        // Softer texels let through what else is cut out behind them.
-        if (side.color.a < 0.9)
+        if (side.color.a < 0.5)
             discard;
         result = vec4(0.0);
         return;

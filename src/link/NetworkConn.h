@@ -200,7 +200,6 @@ private:
 
     engine::Task StartLogicAndPossiblyInitialDialogBox();
     engine::Task AutoSaveHandler();
-    void SaveBeforeRest();
     void AtQuit();
 
     engine::Ref<Model> model;

@@ -82,7 +82,7 @@ void NetworkConn::OnStart()
 
     auto save = [hub = Ref<NetworkConn>(this)] {
         if (hub)
-            hub->SaveBeforeRest();
+            hub->IssueAutoSaveAndSync();
     };
     on_pause = Frame::on_pause.Add([save](bool paused) {
         if (paused)
@@ -113,7 +113,7 @@ void NetworkConn::OnDestroyed()
 
 void NetworkConn::AtQuit()
 {
-    SaveBeforeRest();
+    IssueAutoSaveAndSync();
     if (model)
         model->SavePositionInExistingModel();
     listener.reset();
@@ -202,13 +202,6 @@ void NetworkConn::IssueAutoSaveAndSync()
             return;
         }
     }
-}
-
-// A desktop keeps its model itself. While a large one streams in, the wait would take many seconds.
-void NetworkConn::SaveBeforeRest()
-{
-    if (IsStandaloneEditing())
-        IssueAutoSaveAndSync();
 }
 
 // --- Messages

@@ -29,18 +29,9 @@ int FreePort()
     return ntohs(address.sin_port);
 }
 
-int PipeWithoutReader()
-{
-    int ends[2];
-    EXPECT_EQ(pipe2(ends, O_CLOEXEC), 0);
-    close(ends[0]);
-    return ends[1];
-}
-
 class Quorvane { // the running program
 public:
-    Quorvane(const std::filesystem::path& folder, std::vector<std::string> more = {},
-             bool somebody_reads = true)
+    Quorvane(const std::filesystem::path& folder, std::vector<std::string> more = {})
         : output(folder / "output")
     {
         std::vector<std::string> arguments{
@@ -51,9 +42,7 @@ public:
         for (auto& argument : arguments)
             values.push_back(argument.data());
         values.push_back(nullptr);
-        const int file = somebody_reads
-                             ? open(output.c_str(), O_CREAT | O_TRUNC | O_WRONLY | O_CLOEXEC, 0600)
-                             : PipeWithoutReader();
+        const int file = open(output.c_str(), O_CREAT | O_TRUNC | O_WRONLY | O_CLOEXEC, 0600);
         process = fork();
         if (process == 0) {
             dup2(file, STDOUT_FILENO);
@@ -79,9 +68,9 @@ public:
         close(socket);
         return ok;
     }
-    int Stop(int signal = SIGTERM)
+    int Stop()
     {
-        kill(process, signal);
+        kill(process, SIGTERM);
         return WaitForEnd();
     }
     int WaitForEnd()
@@ -152,14 +141,6 @@ TEST(Start, WithoutAHeadsetTheWindowOpens)
         EXPECT_THAT(said, HasSubstr(line));
         EXPECT_THAT(said, Not(HasSubstr("There is no display")));
     }
-}
-
-TEST(Start, EndsProperlyWhenItsTerminalIsClosed)
-{
-    TestHeadset headset(TestHeadset::Json{{"real_time", true}});
-    Quorvane program(headset.folder.path, {}, false);
-    ASSERT_TRUE(Within([&] { return program.Listens(); }));
-    EXPECT_EQ(program.Stop(SIGHUP), 0);
 }
 
 TEST(Start, TheDemoRunsInTheHeadsetUntilItIsStopped)

@@ -5,18 +5,7 @@
 
 using namespace engine;
 
-ENGINE_SCENE("Scene 1", [] {
-    SceneObject::Create("SceneLoader")->Add<SceneLoader>()->resourcePaths = {"model", "core",
-                                                                             "render", "link"};
-    SceneObject::Create("Static Geometry");
-    auto sun =
-        SceneObject::Create("Directional Light", SceneObject::Create("Static Lighting")->transform);
-    sun->Add<Light>();
-    auto head = SceneObject::Create("Head");
-    head->tag = "MainCamera";
-    head->Add<Camera>();
-    head->transform->SetPosition({0, 1.7f, 0});
-})
+ENGINE_SCENE("Scene 1", [] { BuildTestScene({"model", "core", "render", "link"}, 1.7f); })
 
 LinkTest::LinkTest()
 {

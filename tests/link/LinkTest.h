@@ -9,7 +9,6 @@
 
 #include "core/Offered.h"
 #include "core/RunTest.h"
-#include "core/StartupSteps.h"
 #include "engine/frame/Frame.h"
 #include "engine/gpu/Camera.h"
 #include "engine/platform/Net.h"
@@ -24,12 +23,13 @@
 #include "link/NetworkConn.h"
 #include "link/SplashScreen.h"
 #include "link/WaitAnimation.h"
+#include "model/TestSteps.h"
 #include "peers/Peer.h"
 #include "wire/LogLines.h"
 #include "wire/SocketBinaryConnection.h"
 
 // The rooms above, as far as the link calls them: they note what they are asked.
-struct UpperRooms : IUserSide, IToolSide, ISelectionSide, IStartupSteps {
+struct UpperRooms : IUserSide, IToolSide, ISelectionSide, TestSteps {
     std::vector<UserHand> hands;
     std::vector<std::string> boxes, texts; // in the order of showing
     bool box_is_open = false, hint_is_shown = false;
@@ -82,28 +82,8 @@ struct UpperRooms : IUserSide, IToolSide, ISelectionSide, IStartupSteps {
     }
     void UpdateComplete(bool) override {}
     engine::Ref<engine::Material> BlinkMaterial(int) const override { return {}; }
-
-    engine::Ref<engine::Transform> HeadTransform() override { return Head(); }
-    engine::Ref<engine::SceneObject> InitializeWarehouse() override
-    {
-        return SceneLoader::FindObjectByName("Static Geometry");
-    }
-    void RegisterPrefabs(engine::Ref<engine::Object>, const std::string&) override {}
-    void RegisterDone() override {}
-    engine::Ref<engine::Transform> ModelRoot() override
-    {
-        return SceneLoader::Get<Model>()->transform;
-    }
-    void ShowOnlyInWarehouse(engine::Ref<engine::SceneObject>) override {}
-    void InitializeTools() override {}
-    void EnterWarehouse() override {}
 };
 BOOST_DESCRIBE_STRUCT(UpperRooms::KPick, (KBase), (cmd))
-
-struct LocalEngine : IStandaloneHandler { // that always has something to save
-    void ExecuteOperations(const RecordList&) override {}
-    bool IssueAutoSave() override { return true; }
-};
 
 class LinkTest : public RunTest {
 protected:

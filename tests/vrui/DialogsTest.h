@@ -4,17 +4,17 @@
 
 #include "core/Offered.h"
 #include "core/RunTest.h"
-#include "core/StartupSteps.h"
 #include "engine/ui/Controls.h"
 #include "engine/xr/ScriptedDevice.h"
 #include "model/Model.h"
+#include "model/TestSteps.h"
 #include "vrui/Controller.h"
 #include "vrui/Pelmora.h"
 #include "vrui/PopupDialogCanvas.h"
 #include "vrui/PopupMenu.h"
 #include "vrui/ToolFrame.h"
 
-struct TestTools : ToolFrame, IStartupSteps {
+struct TestTools : ToolFrame, TestSteps {
     std::vector<std::string> asked;
     bool suspended = false, over = false; // over: what CtrlIsOver answers
 
@@ -37,24 +37,6 @@ struct TestTools : ToolFrame, IStartupSteps {
         return engine::Resource<PopupMenu>("Dialogs/PopupMenu");
     }
     void StartCustomizing() override {}
-
-    engine::Ref<engine::Transform> HeadTransform() override
-    {
-        return engine::Camera::Main()->transform;
-    }
-    engine::Ref<engine::SceneObject> InitializeWarehouse() override
-    {
-        return SceneLoader::FindObjectByName("Static Geometry");
-    }
-    void RegisterPrefabs(engine::Ref<engine::Object>, const std::string&) override {}
-    void RegisterDone() override {}
-    engine::Ref<engine::Transform> ModelRoot() override
-    {
-        return SceneLoader::Get<Model>()->transform;
-    }
-    void ShowOnlyInWarehouse(engine::Ref<engine::SceneObject>) override {}
-    void InitializeTools() override {}
-    void EnterWarehouse() override {}
 };
 
 class DialogsTest : public RunTest {
@@ -71,7 +53,7 @@ protected:
         made = {Instantiate(Resource<SceneObject>("XR Rig")),
                 SceneObject::Create("Static Geometry"), SceneObject::Create("Static Lighting")};
         SceneObject::Create("Directional Light", made[2]->transform)->Add<Light>();
-        Display::seen = false; // no test looks at colours
+        Display::seen = false;     // no test looks at colours
         Pelmora::GetControllers(); // hands are followed from here on
         auto loader = SceneObject::Create("SceneLoader");
         loader->SetActive(false);

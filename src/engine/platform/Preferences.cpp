@@ -2,7 +2,6 @@
 
 #include <map>
 #include <mutex>
-#include <set>
 
 #include "engine/frame/Log.h"
 #include "engine/platform/Files.h"
@@ -17,8 +16,7 @@ using Table = std::map<std::string, std::string, std::less<>>;
 
 struct Stored {
     Table values;
-    std::set<std::string, std::less<>> changed; // keys whose values the disk hasn't seen
-    bool loaded = false;
+    bool loaded = false, changed = false;
 };
 
 Stored& TheStored()
@@ -56,9 +54,10 @@ void RemoveHalfFiles(const Path& file)
         }
 }
 
-std::optional<Table> ReadStored() // none: there are none, or damaged ones, which are set aside
+Table Load()
 {
     auto file = PreferencesFile();
+    RemoveHalfFiles(file);
     if (!std::filesystem::exists(file))
         return {};
     std::string reason;
@@ -72,10 +71,9 @@ std::optional<Table> ReadStored() // none: there are none, or damaged ones, whic
     } catch (const std::exception& error) {
         reason = error.what();
     }
-    Path old = file;
-    Guarded([&] { old = SetAside(file); });
+    auto aside = SetAside(file);
     Log::Warning("The preferences were damaged (" + reason +
-                 ") and start afresh. The old ones are in " + old.string());
+                 ") and start afresh. The old ones are in " + aside.string());
     return {};
 }
 
@@ -83,8 +81,7 @@ Stored& Loaded()
 {
     auto& stored = TheStored();
     if (!stored.loaded) {
-        RemoveHalfFiles(PreferencesFile());
-        stored.values = ReadStored().value_or(Table());
+        stored.values = Load();
         stored.loaded = true;
     }
     return stored;
@@ -118,7 +115,7 @@ void Preferences::Set(std::string key, std::string value)
     auto [place, added] = stored.values.try_emplace(std::move(key));
     if (added || place->second != value) {
         place->second = std::move(value);
-        stored.changed.insert(place->first);
+        stored.changed = true;
     }
 }
 
@@ -126,34 +123,26 @@ void Preferences::Remove(std::string_view key)
 {
     auto& stored = Loaded();
     if (auto found = stored.values.find(key); found != stored.values.end()) {
-        stored.changed.insert(found->first);
         stored.values.erase(found);
+        stored.changed = true;
     }
 }
 
 void Preferences::Save()
 {
     auto& stored = TheStored();
-    if (stored.changed.empty())
+    if (!stored.changed)
         return;
-    // Several programs may run side by side: what this one didn't change stays as another saved it.
-    Table all = ReadStored().value_or(stored.values);
-    for (const auto& key : stored.changed) {
-        if (auto own = stored.values.find(key); own != stored.values.end())
-            all[key] = own->second;
-        else
-            all.erase(key);
-    }
     JsonWriter out;
     out.Begin('{');
-    for (const auto& [key, value] : all) {
+    for (const auto& [key, value] : stored.values) {
         out.Key(key);
         out.Text(value);
     }
     out.End('}');
     auto text = out.Take();
     SaveFile(PreferencesFile(), {reinterpret_cast<const uint8_t*>(text.data()), text.size()});
-    stored.changed.clear();
+    stored.changed = false;
 }
 
 void Preferences::Reload()

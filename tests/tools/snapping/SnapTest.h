@@ -9,7 +9,6 @@
 
 #include "Patience.h"
 #include "core/Offered.h"
-#include "core/StartupSteps.h"
 #include "engine/frame/Drive.h"
 #include "engine/frame/Frame.h"
 #include "engine/gpu/Camera.h"
@@ -18,6 +17,7 @@
 #include "geometry/ModelTest.h"
 #include "link/IUserSide.h"
 #include "link/NetworkConn.h"
+#include "model/TestSteps.h"
 #include "peers/Models.h"
 #include "peers/Peer.h"
 #include "tools/framework/ToolDriver.h"
@@ -30,17 +30,8 @@
 // A test program says once: ENGINE_SCENE("Scene 1", BuildSnapTestScene)
 inline void BuildSnapTestScene()
 {
-    using namespace engine;
-    SceneObject::Create("SceneLoader")->Add<SceneLoader>()->resourcePaths = {
-        "model", "core", "render", "link", "vrui", "tools/overlays", "tools/snapping"};
-    SceneObject::Create("Static Geometry");
-    auto sun =
-        SceneObject::Create("Directional Light", SceneObject::Create("Static Lighting")->transform);
-    sun->Add<Light>();
-    auto head = SceneObject::Create("Head");
-    head->tag = "MainCamera";
-    head->Add<Camera>();
-    head->transform->SetPosition({0, 1.6f, 0});
+    BuildTestScene({"model", "core", "render", "link", "vrui", "tools/overlays", "tools/snapping"},
+                   1.6f);
 }
 
 // A cube twice as large at x = 2, as a group with the id 7, beside the usual one.
@@ -65,7 +56,7 @@ inline peers::Model BoxWithGroup(bool locked = false)
     return writer.Finish();
 }
 
-struct SnapTestRooms : IUserSide, IStartupSteps {
+struct SnapTestRooms : IUserSide, TestSteps {
     std::function<void()> make_toolbox;
     std::vector<MessageBoxRequest> boxes; // shown to the person
 
@@ -82,20 +73,7 @@ struct SnapTestRooms : IUserSide, IStartupSteps {
     void CloseCloudModelDialog() override {}
     void AutoShowCloudModel() override {}
 
-    engine::Ref<engine::Transform> HeadTransform() override { return Head(); }
-    engine::Ref<engine::SceneObject> InitializeWarehouse() override
-    {
-        return SceneLoader::FindObjectByName("Static Geometry");
-    }
-    void RegisterPrefabs(engine::Ref<engine::Object>, const std::string&) override {}
-    void RegisterDone() override {}
-    engine::Ref<engine::Transform> ModelRoot() override
-    {
-        return SceneLoader::Get<Model>()->transform;
-    }
-    void ShowOnlyInWarehouse(engine::Ref<engine::SceneObject>) override {}
     void InitializeTools() override { make_toolbox(); }
-    void EnterWarehouse() override {}
 };
 
 class SnapTest : public RunTest {
