@@ -174,28 +174,31 @@ std::unique_ptr<DefinitionBuilder> GeomBkgndThread::Th_Read(const DefinitionReco
 void GeomBkgndThread::PushBuild(DefinitionRecord given)
 {
     given.materials = state->srcmaterials;
-    const auto definition = std::make_shared<ReadingAhead::Definition>(std::move(given));
+    const int id = given.cdef_id;
+    auto definition = std::make_shared<ReadingAhead::Definition>(std::move(given));
     const bool ahead = ReadingAhead::Pays(definition->record);
     if (ahead)
         state->reading_ahead.Add(definition);
     PushRequest(
-        [this, definition, ahead] {
+        [this, definition = std::move(definition), id, ahead]() mutable {
             if (shutdown)
                 return;
             // Reading takes the longest by far and changes nothing, so nobody has to wait for it.
-            const DefinitionRecord& record = definition->record;
             std::unique_ptr<DefinitionBuilder> builder;
             if (ahead)
                 builder = state->reading_ahead.Take(*definition);
             if (!builder)
-                Guarded([&] { builder = Th_Read(record); });
+                Guarded([&] { builder = Th_Read(definition->record); });
             std::unique_lock hold(geometry.updates_rwlock);
             if (shutdown)
                 return;
             if (builder)
                 Guarded([&] { builder->Apply(); });
+            // What follows needs as much memory again, and new memory is dear.
+            builder.reset();
+            definition.reset();
             // Also with its old content: its places may be waiting.
-            if (auto cdef = geometry.Th_GetComponentDefinition(record.cdef_id))
+            if (auto cdef = geometry.Th_GetComponentDefinition(id))
                 state->walk.ResumeWalking(cdef);
         },
         false);
