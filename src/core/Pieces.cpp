@@ -7,6 +7,8 @@
 
 #include <sys/mman.h>
 
+#include "core/HugePages.h"
+
 thread_local constinit bool Pieces::in_use = false;
 
 #if defined(__SANITIZE_ADDRESS__) // the checker sees only what has memory of its own
@@ -53,7 +55,7 @@ Piece* NewPiece()
     if (before)
         munmap(begin, before);
     munmap(begin + before + SIZE, SIZE - before);
-    madvise(begin + before, SIZE, MADV_HUGEPAGE); // without huge pages it works all the same
+    UseHugePages(begin + before, SIZE);
     return new (begin + before) Piece{FULL};
 }
 

@@ -45,9 +45,8 @@ void DefinitionBuilder::Read()
         auto& reader = part == 0 ? content : others[part - 1];
         reader.Read(limits[part], limits[part + 1]);
     });
-    for (auto& part : others)
-        content.Append(std::move(part));
-    content.AddStandaloneEdges();
+    (others.empty() ? content : others.back()).AddStandaloneEdges();
+    content.Append(std::move(others));
 }
 
 void DefinitionBuilder::Apply()

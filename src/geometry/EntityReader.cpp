@@ -79,20 +79,27 @@ void EntityReader::Read(std::size_t begin, std::size_t end)
     });
 }
 
-void EntityReader::Append(EntityReader next)
+void EntityReader::Append(std::vector<EntityReader> parts)
 {
-    for (auto [begin, end] : next.meshes)
-        meshes.push_back({faces_edges.size() + begin, faces_edges.size() + end});
+    std::size_t all = faces_edges.size();
+    for (auto& part : parts)
+        all += part.faces_edges.size();
+    ReserveLarge(faces_edges, all);
+
     auto append = [](auto& list, auto& more) {
         list.insert(list.end(), std::move_iterator(more.begin()), std::move_iterator(more.end()));
     };
-    append(faces_edges, next.faces_edges);
-    append(texts, next.texts);
-    append(placements, next.placements);
-    for (std::size_t i = 0; i < material_uses.size(); i++)
-        material_uses[i] += next.material_uses[i];
-    read_faces += next.read_faces;
-    read_edges += next.read_edges;
+    for (auto& part : parts) {
+        for (auto [begin, end] : part.meshes)
+            meshes.push_back({faces_edges.size() + begin, faces_edges.size() + end});
+        append(faces_edges, part.faces_edges);
+        append(texts, part.texts);
+        append(placements, part.placements);
+        for (std::size_t i = 0; i < material_uses.size(); i++)
+            material_uses[i] += part.material_uses[i];
+        read_faces += part.read_faces;
+        read_edges += part.read_edges;
+    }
 }
 
 // Index -1 and all that the table doesn't hold: the default one.

@@ -45,8 +45,8 @@ public:
     // First of all. Gives where parts begin, some megabytes apart, and the end.
     std::vector<std::size_t> CollectEdges(std::size_t begin, std::unordered_set<int>* all_ids);
     void Read(std::size_t begin, std::size_t end);
-    void Append(EntityReader next);
-    void AddStandaloneEdges(); // those that no part has used
+    void Append(std::vector<EntityReader> parts); // what was read behind this one
+    void AddStandaloneEdges();                    // those that no part has used
 
     // A group or picture that the stream places, before its definition is looked up.
     struct Placement {

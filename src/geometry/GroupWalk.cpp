@@ -3,6 +3,7 @@
 
 #include "geometry/GroupWalk.h"
 
+#include "core/HugePages.h"
 #include "geometry/AbstractGeometry.h"
 #include "geometry/GeomBkgndThreadState.h"
 #include "geometry/Geometry.h"
@@ -249,7 +250,9 @@ void GroupWalk::UpdateRendered(const Group& ggeom, Visibility visibility)
 {
     const Definition cdef = ggeom->gdef->cdef;
     const FaceEdgeList& definitions = cdef->FacesEdges();
-    auto geoms = std::make_shared<AbstractGeometryList>(definitions.size());
+    auto geoms = std::make_shared<AbstractGeometryList>();
+    ReserveLarge(*geoms, definitions.size());
+    geoms->resize(definitions.size());
     std::size_t start = 0;
     std::optional<AbstractGeometryList> changed; // came or went; none: all
 

@@ -10,8 +10,10 @@ void SourceEdges::Index()
                                                  [](auto& a, auto& b) { return a.id < b.id; });
     first_id = lowest->id;
     const std::int64_t range = std::int64_t{highest->id} - first_id + 1;
-    if (range < std::int64_t(edges.size()) * 4 + 1024)
+    if (range < std::int64_t(edges.size()) * 4 + 1024) {
+        ReserveLarge(table, range);
         table.resize(range);
+    }
 
     std::size_t kept = 0;
     for (std::size_t i = 0; i < edges.size(); i++) {

@@ -8,6 +8,8 @@
 #include <unordered_map>
 #include <vector>
 
+#include "core/HugePages.h"
+
 class SourceEdges {
 public:
     struct Place { // there are millions: what the edge looks like is read again in the stream
@@ -17,7 +19,7 @@ public:
     };
 
     // Room for so many. Memory that isn't written to costs nothing.
-    void Reserve(std::size_t count) { edges.reserve(count); }
+    void Reserve(std::size_t count) { ReserveLarge(edges, count); }
     void Add(const Place& edge) { edges.push_back(edge); }
     // After the last Add. Of edges with the same id the last one counts, at the place of the first.
     void Index();

@@ -33,7 +33,7 @@ std::uint8_t* PendingUploads::Batch::Write(MeshBuffer buffer, std::size_t first_
     job.buffer = buffer;
     job.first_byte = first_byte;
     job.size = size;
-    job.bytes = std::make_unique_for_overwrite<std::uint8_t[]>(size);
+    job.bytes.reset(static_cast<std::uint8_t*>(Pieces::Allocate(size)));
     jobs.push_back(std::move(job));
     return jobs.back().bytes.get();
 }

@@ -13,6 +13,7 @@
 #include <span>
 
 #include "core/BBox.h"
+#include "core/Pieces.h"
 
 enum class MeshBuffer {
     Vertices,  // faces: CompactVertex; edges: EdgeSegment
@@ -42,7 +43,7 @@ struct UploadJob {
     int count = 0; // all but Write
     MeshBuffer buffer = MeshBuffer::Vertices;
     std::size_t first_byte = 0, size = 0;
-    std::unique_ptr<std::uint8_t[]> bytes;
+    std::unique_ptr<std::uint8_t[], Pieces::Deleter> bytes;
 
     void Run(IMeshBuffers& buffers) const;
 };

@@ -2,6 +2,8 @@
 
 #include <cstring>
 
+#include "core/HugePages.h"
+
 RawBytes::RawBytes(std::span<const uint8_t> copied)
 {
     if (copied.empty())
@@ -15,6 +17,7 @@ RawBytes RawBytes::Uncleared(size_t size)
     RawBytes result;
     if (size > 0)
         result.bytes = std::shared_ptr<uint8_t[]>(new uint8_t[size]);
+    UseHugePages(result.bytes.get(), size);
     result.count = size;
     return result;
 }
