@@ -40,7 +40,8 @@ void main()
     solid = false;
 #endif
     if (!solid) {
-        if (side.color.a < 0.5)
+        // Softer texels let through what else is cut out behind them.
+        if (side.color.a < 0.9)
             discard;
         result = vec4(0.0);
         return;

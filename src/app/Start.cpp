@@ -84,6 +84,7 @@ Program::Program(const StartOptions& options)
     if (options.data || options.documents)
         UseFolders(options.data.value_or(DataFolder()),
                    options.documents.value_or(DocumentsFolder()));
+    DataFolder(); // throws if it can't be made: hardly anything works without it
     for (auto& [key, value] : options.preferences)
         Preferences::Set(key, value);
     if (!options.preferences.empty())

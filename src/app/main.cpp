@@ -19,16 +19,18 @@ constexpr const char* HELP = R"(quorvane [ARGUMENT...]
   --port NUMBER        where desktops connect; 17352 when left out
   --data FOLDER        what the program keeps for itself
   --documents FOLDER   models, pictures and the like
-  --set KEY=VALUE      a setting of this run, or an option with "preference." before its name
+  --set KEY=VALUE      a setting of this run; an option to keep if its name begins with "unity_"
 )";
 
 } // namespace
 
 int main(int count, char** values)
 {
-    // Only marks the end: the frame that runs is finished, and everything is saved.
-    for (int signal : {SIGINT, SIGTERM})
+    // Only marks the end: the frame that runs is finished, and everything is saved. The second
+    // comes when somebody closes the terminal; the log may then have nobody left to read it.
+    for (int signal : {SIGINT, SIGHUP, SIGTERM})
         std::signal(signal, [](int) { Frame::Quit(); });
+    std::signal(SIGPIPE, SIG_IGN);
     try {
         std::vector<std::string> arguments(values + 1, values + count);
         if (std::erase(arguments, "--help") > 0) {

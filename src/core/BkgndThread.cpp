@@ -125,6 +125,8 @@ void BkgndThread::EndAll()
     All().has_worker = false;
     All().ending = false;
     hold.unlock(); // before the jobs that nobody ran go
+    for (const auto& dispatcher : never_run)
+        dispatcher->pending = nullptr; // a dispatcher that lives on may schedule again
 }
 
 // ── The shared worker ──

@@ -8,6 +8,7 @@
 
 #include <GL/glu.h>
 
+#include "core/CheckFinite.h"
 #include "engine/frame/Log.h"
 
 // Drives the tessellator of the GL utility library, which needs no graphics context.
@@ -167,7 +168,8 @@ std::optional<FaceTriangulation> TriangulatorTess::TriangulateFace(const Vector3
     bool finite = std::isfinite(normal.sqrMagnitude());
     for (const Loop& loop : loops)
         for (const Vector3d& corner : loop)
-            finite = finite && std::isfinite(corner.sqrMagnitude());
+            finite =
+                finite && CheckFinite::IsFinite(engine::Vector3(corner)); // as it is handed out
     if (finite)
         if (FaceTriangulation face = tess->Run(normal, loops); !face.triangulation.empty())
             return face;

@@ -200,6 +200,7 @@ private:
 
     engine::Task StartLogicAndPossiblyInitialDialogBox();
     engine::Task AutoSaveHandler();
+    void SaveBeforeRest();
     void AtQuit();
 
     engine::Ref<Model> model;

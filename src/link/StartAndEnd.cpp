@@ -82,7 +82,7 @@ void NetworkConn::OnStart()
 
     auto save = [hub = Ref<NetworkConn>(this)] {
         if (hub)
-            hub->IssueAutoSaveAndSync();
+            hub->SaveBeforeRest();
     };
     on_pause = Frame::on_pause.Add([save](bool paused) {
         if (paused)
@@ -113,7 +113,7 @@ void NetworkConn::OnDestroyed()
 
 void NetworkConn::AtQuit()
 {
-    IssueAutoSaveAndSync();
+    SaveBeforeRest();
     if (model)
         model->SavePositionInExistingModel();
     listener.reset();
@@ -202,6 +202,13 @@ void NetworkConn::IssueAutoSaveAndSync()
             return;
         }
     }
+}
+
+// A desktop keeps its model itself. While a large one streams in, the wait would take many seconds.
+void NetworkConn::SaveBeforeRest()
+{
+    if (IsStandaloneEditing())
+        IssueAutoSaveAndSync();
 }
 
 // --- Messages

@@ -311,8 +311,12 @@ void ZozeRevezu::State::BuildCommandBuffers(ZozeRevezu& owner, const Matrix4x4& 
                 actions.Add(how.opaque == passes[0].opaque ? Actions::OPAQUE_TWO_SIDED
                                                            : Actions::OTHER_OPAQUE,
                             [=, &opaque] { draw(opaque, material_o, how.opaque); });
+            // What is cut out hides glass behind it by its depth, and comes before glass in front.
+            const bool is_cut_out = kind == int(TransparentSides::OpaqueCutout) ||
+                                    kind == int(TransparentSides::TransparentCutout) ||
+                                    kind == int(TransparentSides::CutoutCutout);
             if (how.transparent >= 0)
-                actions.Add(kind + Actions::TRANSPARENT, [=, &transparent] {
+                actions.Add(Actions::TRANSPARENT + (is_cut_out ? 0 : kind), [=, &transparent] {
                     transparent.Set(prop::FIX_ALPHA, 1.0f);
                     draw(transparent, material_t, how.transparent);
                 });

@@ -191,7 +191,8 @@ const FaceTriangulation* ModelFeed::Triangulate(const FaceDefinition& face)
     auto triangulation = triangulator->TriangulateFace(face.plane.normal, loops);
     if (!triangulation)
         return nullptr;
-    AvoidSlivers(*triangulation, face.holes.empty() && !face.loop.HasCustomNormals());
+    AvoidSlivers(*triangulation, face.plane.normal,
+                 face.holes.empty() && !face.loop.HasCustomNormals());
     entry = {face.shape, std::move(*triangulation)};
     return &entry.triangulation;
 }

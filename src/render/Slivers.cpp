@@ -20,15 +20,14 @@ int Next(int corner)
 // A side is known by the corner at which it begins, a place in the triangulation.
 class Diagonals {
 public:
-    explicit Diagonals(FaceTriangulation& face)
-        : corners(face.triangulation), points(face.v_list), twins(corners.size(), NONE)
+    Diagonals(FaceTriangulation& face, Vector3 up)
+        : corners(face.triangulation), points(face.v_list), up(up), twins(corners.size(), NONE)
     {
         std::vector<std::pair<std::uint64_t, int>> sides;
         sides.reserve(corners.size());
         for (int i = 0; i < int(corners.size()); ++i) {
             const auto [from, to] = std::minmax(corners[i], corners[Next(i)]);
             sides.emplace_back(std::uint64_t(from) << 32 | std::uint32_t(to), i);
-            up += glm::cross(At(Next(i)) - At(i), At(Next(Next(i))) - At(i));
         }
         std::sort(sides.begin(), sides.end());
         for (std::size_t i = 0, end; i < sides.size(); i = end) {
@@ -37,7 +36,6 @@ public:
             if (end == i + 2 && corners[sides[i].second] != corners[sides[i + 1].second])
                 Join(sides[i].second, sides[i + 1].second);
         }
-        up = Normalized(up);
     }
 
     void Turn()
@@ -61,8 +59,8 @@ public:
 private:
     std::vector<int>& corners;
     const std::vector<Vector3>& points;
+    const Vector3 up;       // where the triangles face
     std::vector<int> twins; // the same side, seen from the other triangle
-    Vector3 up{0};
 
     Vector3 At(int corner) const { return points[corners[corner]]; }
     void Join(int side, int twin)
@@ -110,7 +108,7 @@ private:
 
 // A face that is about as wide in all directions, such as the end of a cylinder, gets one more
 // point, in its middle, from which all its triangles spread. False: it is no such face.
-static bool SpreadFromMiddle(FaceTriangulation& face)
+static bool SpreadFromMiddle(FaceTriangulation& face, Vector3 up)
 {
     constexpr std::size_t FEWEST_CORNERS = 6;
     const std::size_t corners = face.v_map.size();
@@ -121,16 +119,12 @@ static bool SpreadFromMiddle(FaceTriangulation& face)
     for (Vector3 corner : face.v_list)
         middle += corner / float(corners);
 
-    const std::vector<int>& old = face.triangulation;
-    const Vector3 first = face.v_list[old[0]];
-    const Vector3 turn =
-        Normalized(glm::cross(face.v_list[old[1]] - first, face.v_list[old[2]] - first));
     std::vector<int> spread;
     bool reversed = false;
     for (std::size_t i = 0; i < corners; ++i) {
         const int from = face.v_map[i], to = face.v_map[(i + 1) % corners];
         const Vector3 a = face.v_list[from], b = face.v_list[to], side = b - a;
-        const float height = glm::dot(turn, glm::cross(side, middle - a));
+        const float height = glm::dot(up, glm::cross(side, middle - a));
         if (i == 0)
             reversed = height < 0;
         // From both ends of each side the middle lies at 45 degrees at least.
@@ -152,9 +146,10 @@ static bool IsFlat(Vector3 a, Vector3 b, Vector3 c)
     return glm::dot(turn, turn) < FLAT * FLAT * longest * longest;
 }
 
-void AvoidSlivers(FaceTriangulation& face, bool may_add_point)
+void AvoidSlivers(FaceTriangulation& face, const Vector3d& normal, bool may_add_point)
 {
-    if (may_add_point && SpreadFromMiddle(face))
+    const Vector3 up(-normal); // one triangle can't tell: rounding turns thin ones either way
+    if (may_add_point && SpreadFromMiddle(face, up))
         return;
     constexpr std::size_t QUADRANGLE = 2 * 3; // has one diagonal, and most faces are such
     if (face.triangulation.size() <= QUADRANGLE)
@@ -162,6 +157,6 @@ void AvoidSlivers(FaceTriangulation& face, bool may_add_point)
     for (std::size_t i = 0; i < face.triangulation.size(); i += 3) {
         auto corner = [&](int j) { return face.v_list[face.triangulation[i + j]]; };
         if (IsFlat(corner(0), corner(1), corner(2)))
-            return Diagonals(face).Turn();
+            return Diagonals(face, up).Turn();
     }
 }

@@ -3,6 +3,6 @@
 
 #include "core/TriangulatorTess.h"
 
-// Gives a face triangles that are no flatter than they must be, over the same corners and perhaps
-// one point inside.
-void AvoidSlivers(FaceTriangulation& face, bool may_add_point);
+// Gives a face with this unit normal triangles that are no flatter than they must be, over the same
+// corners and perhaps one point inside.
+void AvoidSlivers(FaceTriangulation& face, const Vector3d& normal, bool may_add_point);

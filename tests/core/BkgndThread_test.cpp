@@ -123,3 +123,15 @@ TEST_F(BkgndThreadTest, EndOfProgramEndsPausesAndServesThoseWhoWaitForTheMainThr
     EXPECT_FALSE(waiting.Running());
     EXPECT_FALSE(BkgndThread::Ending()) << "the next run may start threads again";
 }
+
+TEST_F(BkgndThreadTest, DispatcherServesTheNextRunAfterItsJobWasNeverReached)
+{
+    BkgndThread::Dispatcher pausing, waiting;
+    pausing.Schedule([] { BkgndThread::Pause(1e6); });
+    waiting.Schedule([] { ADD_FAILURE() << "the run was over"; });
+    EndRun();
+    bool ran = false;
+    EXPECT_FALSE(waiting.Schedule([&] { ran = true; }));
+    WaitForWorker();
+    EXPECT_TRUE(ran);
+}

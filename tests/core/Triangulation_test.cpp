@@ -119,6 +119,7 @@ TEST(Triangulation, OddFacesOfRealModels)
              Case{"no area", {{{0, 0, 0}, {1, 1, 0}, {2, 2, 0}}}, 0},
              Case{"one place", {{{1, 1, 0}, {1, 1, 0}, {1, 1, 0}, {1, 1, 0}}}, 0},
              Case{"not finite", {{{0, 0, 0}, {1, 0, 0}, {1, nan, 0}}}, 0},
+             Case{"beyond single precision", {{{0, 0, 0}, {1e152, 0, 0}, {0, 1e152, 0}}}, 0},
              Case{"nothing", {}, 0},
          }) {
         for (Vector3d normal : {Vector3d::forward, Vector3d::back}) {

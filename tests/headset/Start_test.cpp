@@ -29,9 +29,18 @@ int FreePort()
     return ntohs(address.sin_port);
 }
 
+int PipeWithoutReader()
+{
+    int ends[2];
+    EXPECT_EQ(pipe2(ends, O_CLOEXEC), 0);
+    close(ends[0]);
+    return ends[1];
+}
+
 class Quorvane { // the running program
 public:
-    Quorvane(const std::filesystem::path& folder, std::vector<std::string> more = {})
+    Quorvane(const std::filesystem::path& folder, std::vector<std::string> more = {},
+             bool somebody_reads = true)
         : output(folder / "output")
     {
         std::vector<std::string> arguments{
@@ -42,7 +51,9 @@ public:
         for (auto& argument : arguments)
             values.push_back(argument.data());
         values.push_back(nullptr);
-        const int file = open(output.c_str(), O_CREAT | O_TRUNC | O_WRONLY | O_CLOEXEC, 0600);
+        const int file = somebody_reads
+                             ? open(output.c_str(), O_CREAT | O_TRUNC | O_WRONLY | O_CLOEXEC, 0600)
+                             : PipeWithoutReader();
         process = fork();
         if (process == 0) {
             dup2(file, STDOUT_FILENO);
@@ -68,9 +79,9 @@ public:
         close(socket);
         return ok;
     }
-    int Stop()
+    int Stop(int signal = SIGTERM)
     {
-        kill(process, SIGTERM);
+        kill(process, signal);
         return WaitForEnd();
     }
     int WaitForEnd()
@@ -141,6 +152,14 @@ TEST(Start, WithoutAHeadsetTheWindowOpens)
         EXPECT_THAT(said, HasSubstr(line));
         EXPECT_THAT(said, Not(HasSubstr("There is no display")));
     }
+}
+
+TEST(Start, EndsProperlyWhenItsTerminalIsClosed)
+{
+    TestHeadset headset(TestHeadset::Json{{"real_time", true}});
+    Quorvane program(headset.folder.path, {}, false);
+    ASSERT_TRUE(Within([&] { return program.Listens(); }));
+    EXPECT_EQ(program.Stop(SIGHUP), 0);
 }
 
 TEST(Start, TheDemoRunsInTheHeadsetUntilItIsStopped)

@@ -1,4 +1,6 @@
 // Edits on their way out, their acknowledgement, messages, and the end of the program.
+#include <future>
+
 #include <gmock/gmock.h>
 
 #include "engine/platform/Numbers.h"
@@ -220,14 +222,25 @@ TEST_F(Edits, MessageBoxesOpenOneAtATimeAndNeverDuringAnUpdate)
     EXPECT_TRUE(FramesUntil([&] { return rooms.boxes.size() == 4; }));
 }
 
-TEST_F(Edits, TheSaveAtPauseEndsWithADeadGeometryThread)
+TEST_F(Edits, ThePauseWaitsForTheSaveOfALocalModelOnly)
 {
     Peer peer;
     Connect(peer);
     ASSERT_TRUE(Load(peer, peers::MakeSquare()));
-    Frame::on_pause(true); // a desktop's model: nothing to wait for
-    Content().bkgnd_thread->RShutdown();
+    std::promise<void> go;
+    std::atomic<bool> done = false;
+    Content().bkgnd_thread->RWaitForSync([&] {
+        go.get_future().wait();
+        done = true;
+    });
+    Frame::on_pause(true); // the desktop keeps its model itself
+    EXPECT_FALSE(done);
+    go.set_value();
+    Hub().SetStandaloneHandler(std::make_shared<LocalEngine>());
     Frame::on_pause(true);
+    EXPECT_TRUE(done);
+    Content().bkgnd_thread->RShutdown();
+    Frame::on_pause(true); // ends with a dead geometry thread
 }
 
 TEST_F(Edits, ThePositionShowsHeadAndTrackedHands)

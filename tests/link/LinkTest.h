@@ -85,6 +85,11 @@ struct UpperRooms : IUserSide, IToolSide, ISelectionSide, TestSteps {
 };
 BOOST_DESCRIBE_STRUCT(UpperRooms::KPick, (KBase), (cmd))
 
+struct LocalEngine : IStandaloneHandler { // that always has something to save
+    void ExecuteOperations(const RecordList&) override {}
+    bool IssueAutoSave() override { return true; }
+};
+
 class LinkTest : public RunTest {
 protected:
     LinkTest();

@@ -120,11 +120,6 @@ TEST_F(Loading, ATemporaryModelSentAgainOverANewLinkCanBeUpdated)
     EXPECT_EQ(Root().geometry, geometry);
 }
 
-struct LocalEngine : IStandaloneHandler {
-    void ExecuteOperations(const RecordList&) override {}
-    bool IssueAutoSave() override { return true; }
-};
-
 TEST_F(Loading, ALocalModelIsNotRefilledByATemporaryOne)
 {
     Peer peer;

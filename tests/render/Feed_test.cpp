@@ -73,6 +73,9 @@ protected:
 const std::vector<Vector3d> TRIANGLE{{0, 0, 0}, {2, 0, 0}, {2, 0, 2}};
 const std::vector<Vector3d> SQUARE{{0, 0, 0}, {2, 0, 0}, {2, 0, 2}, {0, 0, 2}};
 const std::vector<Vector3d> NOTCHED{{0, 0, 0}, {2, 0, 0}, {2, 0, 2}, {1, 0, 0.5}, {0, 0, 2}};
+// A plot of land with a corner in the middle of a side.
+const std::vector<Vector3d> PLOT{{98.8, 0, 60.9}, {80.5, 0, 79.7}, {62.2, 0, 98.5}, {8.9, 0, 78.5},
+                                 {0, 0, 48.2},    {46.3, 0, 0.1},  {85.7, 0, 15}};
 
 Vector3 StoredNormal(std::uint32_t word)
 {
@@ -86,7 +89,8 @@ Vector3 StoredNormal(std::uint32_t word)
 TEST_F(Feed, TrianglesFaceTheWayOfTheirNormal)
 {
     auto mirrored = Matrix4x4d::GetTranslationScalingMatrix({5, 1, 0}, {-1, 1, 1});
-    for (const auto& corners : {TRIANGLE, SQUARE, NOTCHED})
+    for (const auto& [corners, wanted] : {std::pair(TRIANGLE, 2.0f), std::pair(SQUARE, 4.0f),
+                                          std::pair(NOTCHED, 2.5f), std::pair(PLOT, 6285.125f)})
         for (const Matrix4x4d& placement : {Matrix4x4d::identity, mirrored})
             for (bool exchanged : {false, true}) {
                 StartAnew();
@@ -105,7 +109,7 @@ TEST_F(Feed, TrianglesFaceTheWayOfTheirNormal)
                     EXPECT_GT(side, 0);
                     area += side / 2;
                 }
-                EXPECT_FLOAT_EQ(area, corners.size() == 3 ? 2 : corners.size() == 4 ? 4 : 2.5f);
+                EXPECT_NEAR(area, wanted, 1e-6 * wanted);
                 EXPECT_EQ(StoredNormal(gpu.normals[0]).y, exchanged ? -1 : 1);
                 EXPECT_EQ(gpu.Border(0) & BorderByte::FLIPPED,
                           (placement == mirrored) != exchanged ? BorderByte::FLIPPED : 0);

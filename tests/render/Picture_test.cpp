@@ -296,26 +296,28 @@ TEST_F(ModelPicture, TintsShowOnFacesAndLinesNotThroughThem)
     }
 }
 
+// One 0.2 m behind the other.
+static EntityStream TwoSquares(int near, int far)
+{
+    return EntityStream()
+        .Polygon({{0, 0.2, 0}, {1, 0.2, 0}, {1, 0.2, 1}, {0, 0.2, 1}}, {0, 1, 0}, 1, near)
+        .Square(1, 11, far);
+}
+
 TEST_F(ModelPicture, PseudoOpaqueFacesHideEachOther)
 {
-    // Two squares, one 0.2 m behind the other.
-    auto two_squares = [&](int near, int far) {
-        return EntityStream()
-            .Polygon({{0, 0.2, 0}, {1, 0.2, 0}, {1, 0.2, 1}, {0, 0.2, 1}}, {0, 1, 0}, 1, near)
-            .Square(1, 11, far);
-    };
     auto red = Material({1, 0, 0, 1}, HSMaterial::PseudoOpacity);
     auto green = Material({0, 1, 0, 1}, HSMaterial::PseudoOpacity);
     auto plain_red = Material({1, 0, 0, 1}), plain_green = Material({0, 1, 0, 1});
     LookDown();
     Draw();
     Pixel background = At(256, 256);
-    Update({{0, two_squares(0, 1)}}, {plain_red, plain_green});
+    Update({{0, TwoSquares(0, 1)}}, {plain_red, plain_green});
     Draw();
     std::vector<std::uint8_t> opaque = image.pixels;
     Pixel solid = At(256, 256);
 
-    Update({{0, two_squares(0, 1)}}, {red, green});
+    Update({{0, TwoSquares(0, 1)}}, {red, green});
     Draw();
     EXPECT_EQ(image.pixels, opaque);
     renderer->SetPseudoOpaqueAlpha(0.5f);
@@ -330,6 +332,23 @@ TEST_F(ModelPicture, PseudoOpaqueFacesHideEachOther)
     renderer->SetPseudoOpaqueAlpha(0);
     Draw();
     EXPECT_EQ(At(256, 256), background);
+}
+
+TEST_F(ModelPicture, GlassTintsWhatIsCutOutBehindIt)
+{
+    Owned<Texture> green(Texture::Create({1, 1, Format::RGBA32, {0, 255, 0, 255}}, false));
+    auto glass = Material({0, 0, 1, 0.5f}), plain = Material({0, 1, 0, 1}),
+         cut_out =
+             Material({1, 1, 1, 1}, 0, std::make_shared<HSTexture>(green.Get(), Vector2(1), true));
+    LookDown();
+    for (auto [near, far] : {std::pair(0, 1), std::pair(1, 0)}) {
+        Update({{0, TwoSquares(near, far)}}, {glass, plain});
+        Draw();
+        const Pixel solid = At(256, 256);
+        Update({{0, TwoSquares(near, far)}}, {glass, cut_out});
+        Draw();
+        EXPECT_EQ(At(256, 256), solid) << near;
+    }
 }
 
 // What each side of a face looks like, by the materials of both.

@@ -48,7 +48,7 @@ TEST(Slivers, LeaveARing)
     FaceTriangulation face = Triangulate(ring);
     const double area = ShapeOf(face).area;
     EXPECT_LT(ShapeOf(face).lowest, 0.02);
-    AvoidSlivers(face, false);
+    AvoidSlivers(face, Vector3d::forward, false);
     EXPECT_GT(ShapeOf(face).lowest, 0.05);
     EXPECT_NEAR(ShapeOf(face).area, area, 1e-5);
 }
@@ -65,7 +65,7 @@ TEST(Slivers, AreNeverMadeWorse)
                 loops.back().push_back({p.x, p.y, 0});
         }
         FaceTriangulation face = Triangulate(loops);
-        AvoidSlivers(face, round % 2);
+        AvoidSlivers(face, Vector3d::forward, round % 2);
         ASSERT_NEAR(ShapeOf(face).area, given.area, 1e-4 * given.area) << round;
         ASSERT_GT(ShapeOf(face).lowest, -1e-5) << round;
     }

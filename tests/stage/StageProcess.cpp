@@ -9,6 +9,19 @@
 
 using engine::JsonValue;
 
+StageProcess::Scratch::Scratch()
+{
+    std::string form = (std::filesystem::temp_directory_path() / "quorvane-test-XXXXXX").string();
+    if (!mkdtemp(form.data()))
+        throw std::runtime_error("no temporary folder");
+    folder = form;
+}
+StageProcess::Scratch::~Scratch()
+{
+    std::error_code ignored; // nothing more can be done about it
+    std::filesystem::remove_all(folder, ignored);
+}
+
 StageProcess::StageProcess(std::vector<std::string> arguments, const char* program)
 {
     int in[2], out[2];
@@ -18,12 +31,17 @@ StageProcess::StageProcess(std::vector<std::string> arguments, const char* progr
     for (auto& argument : arguments)
         values.push_back(argument.data());
     values.push_back(nullptr);
+    std::string temporary = "TMPDIR=" + scratch.folder.string();
+    std::vector<char*> environment{temporary.data()}; // the first of a name counts
+    for (char** one = environ; *one; ++one)
+        environment.push_back(*one);
+    environment.push_back(nullptr);
     std::signal(SIGPIPE, SIG_IGN); // a program that has ended shows when its answer is read
     process = fork();
     if (process == 0) {
         dup2(in[0], STDIN_FILENO);
         dup2(out[1], STDOUT_FILENO);
-        execv(values[0], values.data());
+        execve(values[0], values.data(), environment.data());
         _exit(127);
     }
     close(in[0]);

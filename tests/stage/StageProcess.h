@@ -1,6 +1,7 @@
 #pragma once
 // The real program, driven from outside: one JSON line out, one in.
 
+#include <filesystem>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -26,7 +27,14 @@ public:
     void Kill();                                 // as a crash would
 
 private:
+    struct Scratch { // for the program's own temporary files, which a killed one leaves behind
+        Scratch();
+        ~Scratch();
+        std::filesystem::path folder;
+    };
+
     std::string ReadLine();
+    Scratch scratch;
     int process = -1, to = -1, from = -1;
     std::string unread;
     engine::JsonValue ready;

@@ -151,6 +151,7 @@ TEST(Stage, AFailedStartSaysWhy)
     } cases[] = {{{"--set", "date=yesterday"}, "yesterday"},
                  {{"--set", "xr=glasses"}, "glasses"},
                  {{"--port", "x"}, "--port"},
+                 {{"--data", "/proc/nowhere"}, "/proc/nowhere"},
                  {{"--verbose"}, "--verbose"}};
     for (auto& one : cases) {
         StageProcess stage(one.arguments);

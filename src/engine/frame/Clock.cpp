@@ -43,7 +43,8 @@ struct Time {
     std::atomic<bool> runs = false;
     Steady::time_point run_since;
     std::atomic<int64_t> date_offset; // of system time in nanoseconds, at time 0
-    double settle = 0;                // these two for the main thread alone
+    std::atomic<bool> date_given = false;
+    double settle = 0; // these two for the main thread alone
     bool unsettled = false;
 
     Time() { SetDateAt(std::chrono::system_clock::now(), 0); }
@@ -133,7 +134,11 @@ double Clock::Now()
 std::chrono::system_clock::time_point Clock::Date()
 {
     using namespace std::chrono;
-    auto since = nanoseconds(TheTime().date_offset + int64_t(Now() * 1e9));
+    auto& time = TheTime();
+    // The time stands still while the device sleeps, the date doesn't.
+    if (time.runs && !time.date_given)
+        return system_clock::now();
+    auto since = nanoseconds(time.date_offset + int64_t(Now() * 1e9));
     return system_clock::time_point(duration_cast<system_clock::duration>(since));
 }
 void Clock::Sleep(double seconds)
@@ -270,6 +275,7 @@ void AdvanceClock(double seconds)
 void SetDate(std::chrono::system_clock::time_point date)
 {
     TheTime().SetDateAt(date, Clock::Now());
+    TheTime().date_given = true;
 }
 
 bool WaitUntilIdle(double seconds)

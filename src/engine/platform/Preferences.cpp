@@ -2,6 +2,7 @@
 
 #include <map>
 #include <mutex>
+#include <set>
 
 #include "engine/frame/Log.h"
 #include "engine/platform/Files.h"
@@ -16,7 +17,8 @@ using Table = std::map<std::string, std::string, std::less<>>;
 
 struct Stored {
     Table values;
-    bool loaded = false, changed = false;
+    std::set<std::string, std::less<>> changed; // keys whose values the disk hasn't seen
+    bool loaded = false;
 };
 
 Stored& TheStored()
@@ -54,10 +56,9 @@ void RemoveHalfFiles(const Path& file)
         }
 }
 
-Table Load()
+std::optional<Table> ReadStored() // none: there are none, or damaged ones, which are set aside
 {
     auto file = PreferencesFile();
-    RemoveHalfFiles(file);
     if (!std::filesystem::exists(file))
         return {};
     std::string reason;
@@ -71,9 +72,10 @@ Table Load()
     } catch (const std::exception& error) {
         reason = error.what();
     }
-    auto aside = SetAside(file);
+    Path old = file;
+    Guarded([&] { old = SetAside(file); });
     Log::Warning("The preferences were damaged (" + reason +
-                 ") and start afresh. The old ones are in " + aside.string());
+                 ") and start afresh. The old ones are in " + old.string());
     return {};
 }
 
@@ -81,7 +83,8 @@ Stored& Loaded()
 {
     auto& stored = TheStored();
     if (!stored.loaded) {
-        stored.values = Load();
+        RemoveHalfFiles(PreferencesFile());
+        stored.values = ReadStored().value_or(Table());
         stored.loaded = true;
     }
     return stored;
@@ -115,7 +118,7 @@ void Preferences::Set(std::string key, std::string value)
     auto [place, added] = stored.values.try_emplace(std::move(key));
     if (added || place->second != value) {
         place->second = std::move(value);
-        stored.changed = true;
+        stored.changed.insert(place->first);
     }
 }
 
@@ -123,26 +126,34 @@ void Preferences::Remove(std::string_view key)
 {
     auto& stored = Loaded();
     if (auto found = stored.values.find(key); found != stored.values.end()) {
+        stored.changed.insert(found->first);
         stored.values.erase(found);
-        stored.changed = true;
     }
 }
 
 void Preferences::Save()
 {
     auto& stored = TheStored();
-    if (!stored.changed)
+    if (stored.changed.empty())
         return;
+    // Several programs may run side by side: what this one didn't change stays as another saved it.
+    Table all = ReadStored().value_or(stored.values);
+    for (const auto& key : stored.changed) {
+        if (auto own = stored.values.find(key); own != stored.values.end())
+            all[key] = own->second;
+        else
+            all.erase(key);
+    }
     JsonWriter out;
     out.Begin('{');
-    for (const auto& [key, value] : stored.values) {
+    for (const auto& [key, value] : all) {
         out.Key(key);
         out.Text(value);
     }
     out.End('}');
     auto text = out.Take();
     SaveFile(PreferencesFile(), {reinterpret_cast<const uint8_t*>(text.data()), text.size()});
-    stored.changed = false;
+    stored.changed.clear();
 }
 
 void Preferences::Reload()

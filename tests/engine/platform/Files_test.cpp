@@ -107,6 +107,21 @@ TEST(Preferences, SurviveTheProgram)
     EXPECT_EQ(Preferences::Get("unity_c"), std::nullopt);
 }
 
+TEST(Preferences, KeepWhatAnotherProgramHasSavedMeanwhile)
+{
+    TestFolder folder;
+    for (auto key : {"unity_a", "unity_b", "unity_c"})
+        Preferences::Set(key, "1");
+    Preferences::Save();
+    SaveFile(DataFolder() / "preferences.json",
+             Bytes(R"({"unity_a":"theirs","unity_b":"theirs","unity_c":"1","unity_d":"theirs"})"));
+    Preferences::Set("unity_a", "2");
+    Preferences::Remove("unity_c");
+    Preferences::Save();
+    EXPECT_EQ(Read(DataFolder() / "preferences.json"),
+              R"({"unity_a":"2","unity_b":"theirs","unity_d":"theirs"})");
+}
+
 TEST(Preferences, ReportDamageOnceAndKeepTheOldFile)
 {
     TestFolder folder;
