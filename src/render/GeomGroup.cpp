@@ -40,6 +40,16 @@ bool RunsClockwise(const Vector3d& normal, const Vector3d& a, const Vector3d& b,
     return Vector3d::Dot(normal, Vector3d::Cross(b - a, c - a)) < 0;
 }
 
+// The same, and they turn clearly. Where an edge of a neighbour ends on a side of the face, the
+// triangle of these three would be flat, and the edges along it lost.
+bool HasCorner(const Vector3d& normal, const Vector3d& a, const Vector3d& b, const Vector3d& c)
+{
+    constexpr double FLAT = 0.15; // the tangent of the turn
+    const Vector3d ab = b - a, bc = c - b;
+    return -Vector3d::Dot(normal, Vector3d::Cross(ab, bc)) >
+           FLAT * std::max(Vector3d::Dot(ab, bc), 0.0);
+}
+
 } // namespace
 
 GeomGroup::GeomGroup(ModelFeed& feed, std::shared_ptr<GroupGeometry> group)
@@ -141,8 +151,8 @@ std::optional<GeomGroup::Shape> GeomGroup::ChooseShape(const FaceDefinition& fac
     if ((n == 3 || n == 4) && face.holes.empty()) {
         const Vector3d& normal = face.plane.normal;
         std::span<const Vector3d> p = face.loop.Vertices();
-        if (RunsClockwise(normal, p[0], p[1], p[2]) &&
-            (n == 3 || RunsClockwise(normal, p[0], p[2], p[3]))) {
+        if (n == 3 ? RunsClockwise(normal, p[0], p[1], p[2])
+                   : HasCorner(normal, p[0], p[1], p[2]) && HasCorner(normal, p[2], p[3], p[0])) {
             for (int i = 0; i < n; ++i)
                 few_points[i] = Vector3(p[i]);
             return Shape{std::span(few_points).first(n),

@@ -151,9 +151,6 @@ void AvoidSlivers(FaceTriangulation& face, const Vector3d& normal, bool may_add_
     const Vector3 up(-normal); // one triangle can't tell: rounding turns thin ones either way
     if (may_add_point && SpreadFromMiddle(face, up))
         return;
-    constexpr std::size_t QUADRANGLE = 2 * 3; // has one diagonal, and most faces are such
-    if (face.triangulation.size() <= QUADRANGLE)
-        return;
     for (std::size_t i = 0; i < face.triangulation.size(); i += 3) {
         auto corner = [&](int j) { return face.v_list[face.triangulation[i + j]]; };
         if (IsFlat(corner(0), corner(1), corner(2)))

@@ -98,6 +98,35 @@ TEST_F(ModelPicture, ADiscSeenAtASlantHasItsWholeOutline)
         }
 }
 
+// As where a post meets the foot of a gable: the triangle beside that edge must not be flat.
+TEST_F(ModelPicture, AnEdgeShowsAlsoWhereAnotherOneMeetsIt)
+{
+    renderer->SetActiveEdgeStyle({.opts = EdgeStyle::DrawEdgesOnFaces});
+    LookDown();
+    for (double turn : {0.0, 0.3, 1.1, 2.0}) {
+        auto at = [turn](double x, double z) {
+            return Vector3d{0.5 + x * std::cos(turn) - z * std::sin(turn), 0,
+                            0.5 + x * std::sin(turn) + z * std::cos(turn)};
+        };
+        const auto left = at(-0.4, 0), meeting = at(-0.1, 0), right = at(0.4, 0), top = at(0, 0.5);
+        for (auto& corners :
+             {std::vector{left, meeting, right, top}, std::vector{meeting, right, top, left},
+              std::vector{left, meeting, right, at(0.4, 0.5), at(-0.4, 0.5)}}) {
+            Update({{0, EntityStream().Polygon(corners, {0, 1, 0})}});
+            Draw("meeting");
+            for (double x : {-0.25, 0.15}) {
+                int darkest = 765; // across the edge
+                for (double z = -0.005; z < 0.01; z += 0.002) {
+                    const Vector3d p = at(x, z);
+                    darkest =
+                        std::min(darkest, At(147 + int(p.x * 218), 147 + int(p.z * 218)).Sum());
+                }
+                EXPECT_LT(darkest, 200) << turn << " " << corners.size() << " " << x;
+            }
+        }
+    }
+}
+
 TEST_F(ModelPicture, HidingShowsNothingAndUnhidingTheSamePictureAgain)
 {
     LookDown();
