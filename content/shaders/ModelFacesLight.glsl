@@ -97,7 +97,7 @@ float edge_here()
     vec3 inside = stem.rgb / slope, size = 1.0 / slope; // pixels from each side, and to the corner beyond
     vec3 width = min(max(0.2 * size, 0.4), MEdgeWidth.x);
     vec3 taken = min(width - inside + 0.5, 2.0 * width);
-    if (stem.a <= 30.0) // else beyond the end of its side
+    if (stem.a < 30.1) // beyond 30 lies past the end of its side; interpolation rounds
         edge = clamp(max(taken.r, max(taken.g, taken.b)), 0.0, 1.0);
 #endif
 #ifdef CUTPLANE_ENABLED
