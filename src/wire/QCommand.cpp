@@ -55,6 +55,14 @@ Matrix4x4d QCommand::Matrix(std::span<const double> matrix)
             result(i, j) = matrix[MATRIX_INDEX[4 * i + j]];
     for (int i = 0; i < 3; i++)
         result(i, 3) *= SCALE;
+    // The desktop keeps an even scale in the last number: 0.5 is twice as large. Nobody else does.
+    const double w = result.m33;
+    if (w != 1 && w != 0 && result.m30 == 0 && result.m31 == 0 && result.m32 == 0) {
+        for (int i = 0; i < 3; i++)
+            for (int j = 0; j < 4; j++)
+                result(i, j) /= w;
+        result.m33 = 1;
+    }
     return result;
 }
 

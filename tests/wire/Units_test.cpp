@@ -37,6 +37,17 @@ TEST(Units, AMatrixComesBackAsItWent)
     EXPECT_THROW(QCommand::Matrix(std::span(desktop).first(15)), BadRecord);
 }
 
+// Else what is drawn there would stand elsewhere than what tools find.
+TEST(Units, AScaleInTheLastNumberOfAMatrixCounts)
+{
+    const double desktop[] = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 10, 20, 30, 0.5};
+    const Matrix4x4d matrix = QCommand::Matrix(desktop);
+    EXPECT_EQ(matrix.MultiplyVector({1, 1, 1}), Vector3d(2, 2, 2));
+    EXPECT_EQ(static_cast<Vector3>(Vector3d(matrix.m03, matrix.m13, matrix.m23)),
+              Vector3(0.508f, 1.524f, 1.016f));
+    EXPECT_EQ(matrix.m33, 1);
+}
+
 TEST(Units, Colours)
 {
     auto colour = QCommand::ColRGB(0xff336699);
