@@ -1,11 +1,13 @@
 #include "geometry/EntityReader.h"
 
 #include "core/CheckFinite.h"
+#include "core/HugePages.h"
 #include "core/Pieces.h"
 #include "engine/frame/Log.h"
 #include "geometry/EdgeColorSlots.h"
 #include "geometry/Geometry.h"
 #include "geometry/ImportedMesh.h"
+#include "geometry/InParallel.h"
 #include "geometry/SourceMaterial.h"
 #include "geometry/TextDefinition.h"
 
@@ -118,30 +120,43 @@ const std::shared_ptr<SourceMaterial>& EntityReader::Material(int index)
 std::vector<std::size_t> EntityReader::CollectEdges(std::size_t begin,
                                                     std::unordered_set<int>* all_ids)
 {
-    constexpr std::size_t PART = 4'000'000, SHORTEST_EDGE = 64; // bytes
+    constexpr std::size_t PART = 4'000'000; // bytes
     const std::size_t end = record.rawdata.size();
-    std::vector<std::size_t> parts{begin};
-    edges.Reserve((end - std::min(begin, end)) / SHORTEST_EDGE);
+    std::vector<std::size_t> parts{begin}, first_edges{0};
+    std::size_t count = 0;
     ForEachEntity(begin, end, [&](int kind, QEntity& entity, std::size_t at) {
-        if (at - parts.back() >= PART)
+        if (at - parts.back() >= PART) {
             parts.push_back(at);
+            first_edges.push_back(count);
+        }
         if (all_ids)
             all_ids->insert(entity.id);
-        if (kind == QEntity::T_EDGE)
-            CollectEdge(entity, at);
+        count += kind == QEntity::T_EDGE;
+    });
+    parts.push_back(end);
+    first_edges.push_back(count);
+
+    edges.Resize(count);
+    InParallel(static_cast<int>(parts.size()) - 1, [&](int part) {
+        std::size_t next = first_edges[part];
+        ForEachEntity(parts[part], parts[part + 1], [&](int kind, QEntity& entity, std::size_t at) {
+            if (kind == QEntity::T_EDGE)
+                edges.Set(next++, PlaceOf(entity, at));
+        });
+        while (next < first_edges[part + 1]) // the program ends
+            edges.Set(next++, std::nullopt);
     });
     edges.Index();
-    parts.push_back(end);
     return parts;
 }
 
-void EntityReader::CollectEdge(const QEntity& entity, std::size_t rawpos)
+std::optional<SourceEdges::Place> EntityReader::PlaceOf(const QEntity& edge, std::size_t rawpos)
 {
     constexpr int NOT_ALONE = QEntity::FL_NOT_STANDALONE | QEntity::FL_EDGE_HIDDEN;
-    if (ReadEdge(entity).IsFinite())
-        edges.Add({rawpos, entity.id, !(entity.flags & NOT_ALONE)});
-    else
-        WarnSkipped("Edge", entity.id, "its coordinates aren't finite");
+    if (ReadEdge(edge).IsFinite())
+        return SourceEdges::Place{rawpos, edge.id, !(edge.flags & NOT_ALONE)};
+    WarnSkipped("Edge", edge.id, "its coordinates aren't finite");
+    return std::nullopt;
 }
 
 EntityReader::Edge EntityReader::ReadEdge(const QEntity& qent)

@@ -92,7 +92,7 @@ private:
         std::int64_t extra_flag = 0;
         bool IsFinite() const;
     };
-    void CollectEdge(const QEntity& entity, std::size_t rawpos);
+    static std::optional<SourceEdges::Place> PlaceOf(const QEntity& edge, std::size_t rawpos);
     static Edge ReadEdge(const QEntity& entity);
     Edge EdgeAt(std::size_t rawpos) const;
     const std::shared_ptr<SourceMaterial>& Material(int index);

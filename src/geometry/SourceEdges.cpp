@@ -2,21 +2,33 @@
 
 #include <algorithm>
 
+#include "core/HugePages.h"
+
+void SourceEdges::Resize(std::size_t new_count)
+{
+    edges = std::make_unique_for_overwrite<Place[]>(new_count);
+    UseHugePages(edges.get(), new_count * sizeof(Place));
+    count = new_count;
+}
+
 void SourceEdges::Index()
 {
-    if (edges.empty())
+    count = std::remove_if(edges.get(), edges.get() + count,
+                           [](const Place& edge) { return edge.rawpos == LEFT_OUT; }) -
+            edges.get();
+    if (count == 0)
         return;
-    auto [lowest, highest] = std::minmax_element(edges.begin(), edges.end(),
+    auto [lowest, highest] = std::minmax_element(edges.get(), edges.get() + count,
                                                  [](auto& a, auto& b) { return a.id < b.id; });
     first_id = lowest->id;
     const std::int64_t range = std::int64_t{highest->id} - first_id + 1;
-    if (range < std::int64_t(edges.size()) * 4 + 1024) {
+    if (range < std::int64_t(count) * 4 + 1024) {
         ReserveLarge(table, range);
         table.resize(range);
     }
 
     std::size_t kept = 0;
-    for (std::size_t i = 0; i < edges.size(); i++) {
+    for (std::size_t i = 0; i < count; i++) {
         int& place = table.empty() ? scattered[edges[i].id] : table[edges[i].id - first_id];
         if (place == 0) {
             edges[kept] = edges[i];
@@ -25,8 +37,8 @@ void SourceEdges::Index()
             edges[place - 1] = edges[i];
         }
     }
-    edges.resize(kept, edges.front());
-    in_face = std::vector<std::atomic<bool>>(kept);
+    count = kept;
+    in_face = std::vector<std::atomic<bool>>(count);
 }
 
 const SourceEdges::Place* SourceEdges::Find(std::int64_t id) const

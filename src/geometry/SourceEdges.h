@@ -5,10 +5,11 @@
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
+#include <limits>
+#include <memory>
+#include <optional>
 #include <unordered_map>
 #include <vector>
-
-#include "core/HugePages.h"
 
 class SourceEdges {
 public:
@@ -18,10 +19,14 @@ public:
         bool may_stand_alone;
     };
 
-    // Room for so many. Memory that isn't written to costs nothing.
-    void Reserve(std::size_t count) { ReserveLarge(edges, count); }
-    void Add(const Place& edge) { edges.push_back(edge); }
-    // After the last Add. Of edges with the same id the last one counts, at the place of the first.
+    // So many places, in the order of the stream. Each is set once, by any thread; none: it is left
+    // out.
+    void Resize(std::size_t new_count);
+    void Set(std::size_t i, const std::optional<Place>& edge)
+    {
+        edges[i] = edge.value_or(Place{LEFT_OUT, 0, false});
+    }
+    // After that. Of edges with the same id the last one counts, at the place of the first.
     void Index();
 
     // ── After that, on any thread ──
@@ -29,18 +34,21 @@ public:
     const Place* Find(std::int64_t id) const; // null when missing
     void UseInFace(const Place& edge)
     {
-        in_face[&edge - edges.data()].store(true, std::memory_order_relaxed);
+        in_face[&edge - edges.get()].store(true, std::memory_order_relaxed);
     }
     template <class F>
     void ForEachAlone(F see) const
     {
-        for (std::size_t i = 0; i < edges.size(); i++)
+        for (std::size_t i = 0; i < count; i++)
             if (edges[i].may_stand_alone && !in_face[i])
                 see(edges[i]);
     }
 
 private:
-    std::vector<Place> edges;
+    static constexpr std::size_t LEFT_OUT = std::numeric_limits<std::size_t>::max();
+
+    std::unique_ptr<Place[]> edges; // not cleared, for there are millions
+    std::size_t count = 0;
     std::vector<std::atomic<bool>> in_face; // by place in `edges`
     std::int64_t first_id = 0;
     std::vector<int> table; // place in `edges` + 1, by id - first_id
