@@ -12,6 +12,7 @@ namespace {
 
 constexpr int FREE_SLOT = -42;
 constexpr int MOST_IN_PLACE = 200'000; // vertices
+constexpr int FULL = 4'200'000;        // a mesh that large takes no more faces
 
 int WithHeadroom(int n)
 {
@@ -21,7 +22,6 @@ int WithHeadroom(int n)
 // While a model comes its lists grow again and again, and each time all would have to be sent anew.
 int Grown(int n, int before)
 {
-    constexpr int FULL = 4'200'000; // a mesh that large takes no more faces
     return std::max(WithHeadroom(n), std::min(2 * before, FULL));
 }
 
@@ -160,6 +160,11 @@ const std::vector<int>& AddRemoveFaces::GetPageSkipping(int page) const
 
 // ------------------------------------------------------------------ Done
 
+void AddRemoveFaces::StartLoad()
+{
+    at_start_of_load = {triangles.Count(), vertices.Count()};
+}
+
 void AddRemoveFaces::Done()
 {
     const bool removed = !removed_faces.empty();
@@ -168,7 +173,11 @@ void AddRemoveFaces::Done()
     const int unchanged = cpu_valid_count_t;
 
     PendingUploads::Batch batch;
-    const int n = vertices.Count(), m = std::max(triangles.Count(), 1);
+    auto soon = [more = std::exchange(still_to_come, 0)](int now, int at_start) {
+        return std::max(now, int(std::min<double>(now + more * (now - at_start), FULL)));
+    };
+    const int n = soon(vertices.Count(), at_start_of_load.vertices),
+              m = std::max(soon(triangles.Count(), at_start_of_load.triangles), 1);
     const bool too_few = std::max(n, 1) > mesh_vertices_total || m > mesh_triangles_total;
     const bool far_too_many = n < (mesh_vertices_total - 100000) / 4;
     // What moves in place must arrive within one frame. If that is much, and nearly all, new

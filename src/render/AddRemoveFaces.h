@@ -52,6 +52,10 @@ public:
     // 0, and its vertices are taken back. Sets `new_page` when the table of faces has grown by a
     // page.
     int AddFace(int base_vertex, int base_triangles, bool& new_page);
+    // From here on much may come at once. In the midst of it, the next Done makes room for the rest
+    // as well: so many times what has come since.
+    void StartLoad();
+    void ExpectMore(double times) { still_to_come = times; }
     void TakeBackVertices(int base_vertex) { vertices.SetCountToLowerValue(base_vertex); }
 
     // The packed word of one of its vertices, which names the material pair of all.
@@ -106,6 +110,10 @@ private:
     // What the GPU has, unchanged, and the room there.
     int cpu_valid_count_t = 0, gpu_valid_count_v = 0;
     int mesh_triangles_total = 0, mesh_vertices_total = 0;
+    struct {
+        int triangles = 0, vertices = 0;
+    } at_start_of_load;
+    double still_to_come = 0;
     std::set<int> invalidate_normals_only; // pages
 
     std::vector<BBox> page_boxes; // of vertices

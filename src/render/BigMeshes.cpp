@@ -14,6 +14,15 @@ BigMeshes::BigMeshes()
 
 // ------------------------------------------------------------------ faces
 
+void BigMeshes::Th_StartLoad(std::size_t count)
+{
+    load = count;
+    loaded = 0;
+    for (auto& mesh : th_bigmeshes)
+        if (mesh->faces)
+            mesh->faces->StartLoad();
+}
+
 void BigMeshes::Th_StartAddFace(Vector3 normal, const std::shared_ptr<HSMaterial>& front,
                                 const std::shared_ptr<HSMaterial>& back, unsigned face_flags,
                                 int zshift)
@@ -162,6 +171,7 @@ void BigMeshes::Th_AddTextureCoord(const std::optional<Matrix4x4>& front_uvq,
 
 BigMeshes::Id BigMeshes::Th_FaceComplete()
 {
+    ++loaded;
     bool new_page;
     int id1 = af.adder->AddFace(af.base_vertex, af.base_triangles, new_page);
     Id id{id1, af.face_id2};
@@ -172,6 +182,7 @@ BigMeshes::Id BigMeshes::Th_FaceComplete()
 
 BigMeshes::Id BigMeshes::Th_AddEdge(Vector3 v1, Vector3 v2, EdgeColor color)
 {
+    ++loaded;
     return {static_cast<AddRemoveEdges&>(*th_bigmeshes[0]->adder).AddEdge(v1, v2, color), 0};
 }
 
@@ -212,6 +223,10 @@ void BigMeshes::Th_TriggerFacesAdded()
     for (auto& mesh : th_bigmeshes)
         if (mesh->faces && mesh->faces->RemovedFacesCount() > 0)
             return; // closing up would move faces that are still being fed
+    if (loaded > 0 && loaded < load)
+        for (auto& mesh : th_bigmeshes)
+            if (mesh->faces)
+                mesh->faces->ExpectMore(double(load - loaded) / double(loaded));
     Th_Flush();
 }
 

@@ -25,6 +25,9 @@ public:
 
     BigMeshes();
 
+    // So many faces and edges come now.
+    void Th_StartLoad(std::size_t count);
+
     // --- one face: these in order, Th_AddVertex once a vertex ---
     void Th_StartAddFace(engine::Vector3 normal, const std::shared_ptr<HSMaterial>& front,
                          const std::shared_ptr<HSMaterial>& back, unsigned face_flags, int zshift);
@@ -99,6 +102,7 @@ private:
         engine::Vector3 last_normal{0}; // most faces have one normal for all vertices
         std::uint32_t last_normal_word = 0;
     } af;
+    std::size_t load = 0, loaded = 0; // faces and edges of the group at hand
     StemPacker stem_packer;
     std::vector<int> triangulation;       // kept for its memory
     std::vector<std::uint8_t> edge_flags; // of each corner of it

@@ -66,6 +66,7 @@ void GeomGroup::MakeGeometries(AbstractGeometryList& rendered, const FaceEdgeLis
 {
     constexpr std::size_t MANY = 4096;
     Pieces::Use pieces(definitions.size() - start > MANY);
+    large_sketch.Th_StartLoad(definitions.size() - start);
     for (std::size_t i = start; i < definitions.size(); ++i) {
         if (definitions[i]->IfFace()) {
             auto face = Pieces::Make<FaceGeometry>(

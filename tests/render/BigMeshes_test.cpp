@@ -457,11 +457,13 @@ TEST(MaterialPairs, ShareTheTextureSlotsOfAMesh)
     }
 }
 
-TEST(BigMeshes, ShowThemselvesOnceDuringALongLoad)
+TEST(BigMeshes, ShowThemselvesOnceDuringALongLoadAndHaveRoomForTheRest)
 {
+    constexpr int FACES = 300'000;
     SquareFeed feed;
+    feed.meshes.Th_StartLoad(FACES);
     int shown = 0;
-    for (int i = 0; i < 300'000; ++i) {
+    for (int i = 0; i < FACES; ++i) {
         feed.Add(Vector3(i, 0, 0), false);
         if (feed.meshes.WaitingToFlush() && shown == 0)
             shown = i + 1;
@@ -470,6 +472,12 @@ TEST(BigMeshes, ShowThemselvesOnceDuringALongLoad)
     ReplayedBuffers gpu;
     gpu.Flush(feed.Faces());
     EXPECT_EQ(gpu.triangle_count, 2 * shown);
+
+    const int room = gpu.vertex_capacity;
+    feed.meshes.Th_Flush();
+    gpu.Flush(feed.Faces());
+    EXPECT_EQ(gpu.triangle_count, 2 * FACES);
+    EXPECT_EQ(gpu.vertex_capacity, room); // or all would have been sent anew
 }
 
 } // namespace
