@@ -54,7 +54,7 @@ bool HasCorner(const Vector3d& normal, const Vector3d& a, const Vector3d& b, con
 
 GeomGroup::GeomGroup(ModelFeed& feed, std::shared_ptr<GroupGeometry> group)
     : feed(feed), large_sketch(*feed.meshes), ggeom(std::move(group)),
-      geometry(ggeom->geometry.lock()), transform(Matrix4x4(ggeom->matrix())),
+      geometry(ggeom->geometry.lock()), placement(ggeom->matrix()), transform(placement),
       reversed(Matrix4x4Extensions::NegativeDet(transform)),
       uses_alt(ggeom->visibility == GroupGeometry::Visibility::Alternate),
       face_flags(FlagsOf(*ggeom, uses_alt))
@@ -80,8 +80,7 @@ void GeomGroup::MakeGeometries(AbstractGeometryList& rendered, const FaceEdgeLis
 
 std::shared_ptr<AbstractGeometry> GeomGroup::AddEdge(const std::shared_ptr<EdgeDefinition>& edge)
 {
-    Vector3 v1(transform * Vector4(Vector3(edge->v1), 1));
-    Vector3 v2(transform * Vector4(Vector3(edge->v2), 1));
+    const Vector3 v1 = Place(edge->v1), v2 = Place(edge->v2);
     if (!CheckFinite::IsFinite(v1) || !CheckFinite::IsFinite(v2))
         return {};
     auto leaf = Pieces::Make<EdgeGeometry>(ggeom, edge);
@@ -99,7 +98,7 @@ bool GeomGroup::FillFaceMesh(FaceGeometry& face_geom)
 {
     const FaceDefinition& face = *face_geom.fdef;
     std::optional<Shape> shape = ChooseShape(face);
-    if (!shape || !PlacePoints(*shape))
+    if (!shape || !PlacePoints(face, *shape))
         return false;
 
     Vector3 normal = Normalized(PlaceDirection(Vector3(face.plane.normal)));
@@ -180,15 +179,27 @@ std::optional<GeomGroup::Shape> GeomGroup::CustomShape(const FaceDefinition::Cus
     return Shape{mesh.points, custom_triangulation, {}};
 }
 
-bool GeomGroup::PlacePoints(const Shape& shape)
+// A definition may lie far from its origin, and its placement bring it back. So corners are placed
+// before they are rounded, in all faces that share them alike.
+bool GeomGroup::PlacePoints(const FaceDefinition& face, const Shape& shape)
 {
     placed_points.clear();
-    for (Vector3 point : shape.points) {
-        placed_points.emplace_back(transform * Vector4(point, 1));
-        if (!CheckFinite::IsFinite(placed_points.back()))
-            return false;
+    if (shape.v_map.data() == NO_MAP) {
+        for (const Vector3d& corner : face.loop)
+            placed_points.push_back(Place(corner));
+    } else {
+        for (Vector3 point : shape.points)
+            placed_points.push_back(Place(Vector3d(point)));
+        std::size_t next = 0;
+        if (!face.custom_mesh)
+            face.ForEachLoop([&](const FaceDefinition::Loop& loop) {
+                for (const Vector3d& corner : loop)
+                    if (const int i = shape.v_map[next++]; shape.points[i] == Vector3(corner))
+                        placed_points[i] = Place(corner);
+            });
     }
-    return true;
+    return std::all_of(placed_points.begin(), placed_points.end(),
+                       [](Vector3 point) { return CheckFinite::IsFinite(point); });
 }
 
 void GeomGroup::EnumVisibleEdges(const FaceDefinition& face, const Shape& shape)

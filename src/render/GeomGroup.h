@@ -21,9 +21,10 @@ private:
     BigMeshes& large_sketch;
     const std::shared_ptr<GroupGeometry> ggeom;
     const std::shared_ptr<Geometry> geometry; // none in tests
-    const engine::Matrix4x4 transform;
-    const bool reversed; // placed mirrored
-    const bool uses_alt; // shown in the alternate look
+    const Matrix4x4d placement;
+    const engine::Matrix4x4 transform; // the same
+    const bool reversed;               // placed mirrored
+    const bool uses_alt;               // shown in the alternate look
     const unsigned face_flags;
     std::optional<engine::Matrix4x4> inverse_for_uvq;
     std::optional<EdgeColor> edge_color; // of the group's material
@@ -48,7 +49,7 @@ private:
     std::shared_ptr<AbstractGeometry> AddEdge(const std::shared_ptr<EdgeDefinition>& edge);
     std::optional<Shape> ChooseShape(const FaceDefinition& face);
     std::optional<Shape> CustomShape(const FaceDefinition::CustomMesh& mesh);
-    bool PlacePoints(const Shape& shape); // false: one isn't finite
+    bool PlacePoints(const FaceDefinition& face, const Shape& shape); // false: one isn't finite
     void EnumVisibleEdges(const FaceDefinition& face, const Shape& shape);
     bool ComputeCustomNormals(const FaceDefinition& face, const Shape& shape,
                               engine::Vector3 normal);
@@ -56,6 +57,11 @@ private:
     EdgeColor EdgeColorInGroup(int color_index);
     std::optional<engine::Matrix4x4>
     MakeUVQMatrix(const FaceDefinition& face, const SourceMaterial& material, const FaceUV* uv);
+    engine::Vector3 Place(const Vector3d& p) const
+    {
+        return engine::Vector3(placement.MultiplyVector(p) +
+                               Vector3d{placement.m03, placement.m13, placement.m23});
+    }
     engine::Vector3 PlaceDirection(engine::Vector3 direction) const
     {
         return engine::Vector3(transform * engine::Vector4(direction, 0));

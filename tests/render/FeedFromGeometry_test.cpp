@@ -114,6 +114,23 @@ TEST_F(FeedFromGeometry, PicturesPlacesAndTurnsOfManyGroups)
     EXPECT_THAT(log.Exceptions(), testing::IsEmpty());
 }
 
+// As after an import from a map: the definition's own numbers are large, its placement takes that
+// back.
+TEST_F(FeedFromGeometry, WhatWasDrawnFarFromItsOriginKeepsItsShape)
+{
+    const Vector3d far{512'345.6, 0, 298'765.4};
+    auto at = [&](double x, double z) { return far + Vector3d{x, 0, z}; };
+    const std::vector quad{at(0, 0), at(1, 0), at(1, 1), at(0, 1)};
+    const std::vector arrow{at(0, 0), at(1, 0), at(0.7, 0.5), at(1, 1), at(0, 1)};
+    for (auto& [corners, area] : {std::pair(quad, 1.0f), {arrow, 0.85f}}) {
+        Update({{0, EntityStream().Group(7, 5, Vector3d{} - far)},
+                {5, EntityStream().Polygon(corners, {0, 1, 0})}});
+        const auto [drawn, box] = Drawn();
+        EXPECT_NEAR(drawn, area, 1e-5);
+        ExpectBox(box, {0, 0, 0}, {1, 0, 1});
+    }
+}
+
 TEST_F(FeedFromGeometry, OutlinesFollowTheFacesThatComeAndGo)
 {
     // Rough ground far from the origin; every corner belongs to several faces.
