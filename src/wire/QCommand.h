@@ -58,7 +58,7 @@ struct QIdList : std::vector<int> {
 };
 inline void Read(engine::JsonReader& in, QIdList& list)
 {
-    list.given = true;
+    list.given = in.Next() != 'n'; // null
     engine::json::Read(in, static_cast<std::vector<int>&>(list));
 }
 inline void Write(engine::JsonWriter& out, const QIdList& list)

@@ -70,4 +70,14 @@ TEST(Units, ATextureMappingWithoutBaseCountsFromZeroZeroOne)
     EXPECT_FALSE(QCommand::UVList({}, 1, 1));
 }
 
+TEST(Records, ANullInPlaceOfIdsMeansThatNoneWereGiven)
+{
+    for (auto [text, given] :
+         {std::pair("{}", false), {R"({"id_list": null})", false}, {R"({"id_list": []})", true}}) {
+        QCommand record;
+        FromJson(text, record);
+        EXPECT_EQ(record.id_list.given, given) << text;
+    }
+}
+
 } // namespace
