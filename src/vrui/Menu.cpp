@@ -10,10 +10,8 @@ uint64_t Menu::NewKey()
 
 Ref<Dialog> Menu::MakePopup(Controller& controller, Ref<Object> requester) const
 {
-    // Ids of objects are far below the addresses of menus.
-    const uint64_t key = requester ? requester.Id() : uint64_t(reinterpret_cast<uintptr_t>(this));
     return Dialog::MakePopup(
-        key, [this] { return CreateDialog(); }, controller);
+        requester ? requester.Id() : key, [this] { return CreateDialog(); }, controller);
 }
 
 Ref<Dialog> Menu::CreateDialog() const

@@ -166,6 +166,16 @@ TEST_F(WorldDialogsTest, AHandPicksALineOfAMenu)
     EXPECT_EQ(picked, "Two");
 }
 
+TEST_F(WorldDialogsTest, AMenuMadeWhereAnotherOneWasIsNotTakenForIt)
+{
+    std::optional<Menu> menu;
+    for (int i = 0; i < 2; ++i) {
+        menu.emplace().Add("One", [] {});
+        EXPECT_TRUE(menu->MakePopup(Hand()));
+        Frames(1);
+    }
+}
+
 TEST_F(WorldDialogsTest, BindsWidgetsByTheirNames)
 {
     auto root = RectTransform::Create("Dialog", {});
