@@ -191,7 +191,7 @@ const FaceTriangulation* ModelFeed::Triangulate(const FaceDefinition& face)
     auto triangulation = triangulator->TriangulateFace(face.plane.normal, loops);
     if (!triangulation)
         return nullptr;
-    AvoidSlivers(*triangulation, face.plane.normal,
+    AvoidSlivers(*triangulation, face.plane.normal, loops,
                  face.holes.empty() && !face.loop.HasCustomNormals());
     entry = {face.shape, std::move(*triangulation)};
     return &entry.triangulation;

@@ -20,20 +20,30 @@ int Next(int corner)
 // A side is known by the corner at which it begins, a place in the triangulation.
 class Diagonals {
 public:
-    Diagonals(FaceTriangulation& face, Vector3 up)
+    Diagonals(FaceTriangulation& face, Vector3 up, std::span<const TriangulatorTess::Loop> loops)
         : corners(face.triangulation), points(face.v_list), up(up), twins(corners.size(), NONE)
     {
         std::vector<std::pair<std::uint64_t, int>> sides;
-        sides.reserve(corners.size());
-        for (int i = 0; i < int(corners.size()); ++i) {
-            const auto [from, to] = std::minmax(corners[i], corners[Next(i)]);
-            sides.emplace_back(std::uint64_t(from) << 32 | std::uint32_t(to), i);
+        sides.reserve(corners.size() + face.v_map.size());
+        auto add = [&](int a, int b, int corner) {
+            const auto [from, to] = std::minmax(a, b);
+            sides.emplace_back(std::uint64_t(from) << 32 | std::uint32_t(to), corner);
+        };
+        for (int i = 0; i < int(corners.size()); ++i)
+            add(corners[i], corners[Next(i)], i);
+        // An edge may also run into the face and back, with triangles on both of its sides.
+        const int* corner = face.v_map.data();
+        for (const auto& loop : loops) {
+            for (std::size_t i = 0; i < loop.size(); ++i)
+                add(corner[i], corner[(i + 1) % loop.size()], NONE);
+            corner += loop.size();
         }
         std::sort(sides.begin(), sides.end());
         for (std::size_t i = 0, end; i < sides.size(); i = end) {
             for (end = i + 1; end < sides.size() && sides[end].first == sides[i].first;)
                 ++end;
-            if (end == i + 2 && corners[sides[i].second] != corners[sides[i + 1].second])
+            if (end == i + 2 && sides[i].second != NONE &&
+                corners[sides[i].second] != corners[sides[i + 1].second])
                 Join(sides[i].second, sides[i + 1].second);
         }
     }
@@ -146,7 +156,8 @@ static bool IsFlat(Vector3 a, Vector3 b, Vector3 c)
     return glm::dot(turn, turn) < FLAT * FLAT * longest * longest;
 }
 
-void AvoidSlivers(FaceTriangulation& face, const Vector3d& normal, bool may_add_point)
+void AvoidSlivers(FaceTriangulation& face, const Vector3d& normal,
+                  std::span<const TriangulatorTess::Loop> loops, bool may_add_point)
 {
     const Vector3 up(-normal); // one triangle can't tell: rounding turns thin ones either way
     if (may_add_point && SpreadFromMiddle(face, up))
@@ -154,6 +165,6 @@ void AvoidSlivers(FaceTriangulation& face, const Vector3d& normal, bool may_add_
     for (std::size_t i = 0; i < face.triangulation.size(); i += 3) {
         auto corner = [&](int j) { return face.v_list[face.triangulation[i + j]]; };
         if (IsFlat(corner(0), corner(1), corner(2)))
-            return Diagonals(face, up).Turn();
+            return Diagonals(face, up, loops).Turn();
     }
 }

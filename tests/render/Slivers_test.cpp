@@ -9,10 +9,12 @@ using namespace engine;
 
 namespace {
 
+using Loops = std::vector<TriangulatorTess::Loop>;
+
 FaceTriangulation Triangulate(const std::vector<std::vector<Vector3d>>& loops)
 {
-    return *TriangulatorTess().TriangulateFace(
-        Vector3d::forward, std::vector<TriangulatorTess::Loop>(loops.begin(), loops.end()));
+    return *TriangulatorTess().TriangulateFace(Vector3d::forward,
+                                               Loops(loops.begin(), loops.end()));
 }
 
 struct Shape {
@@ -48,7 +50,7 @@ TEST(Slivers, LeaveARing)
     FaceTriangulation face = Triangulate(ring);
     const double area = ShapeOf(face).area;
     EXPECT_LT(ShapeOf(face).lowest, 0.02);
-    AvoidSlivers(face, Vector3d::forward, false);
+    AvoidSlivers(face, Vector3d::forward, Loops(ring.begin(), ring.end()), false);
     EXPECT_GT(ShapeOf(face).lowest, 0.05);
     EXPECT_NEAR(ShapeOf(face).area, area, 1e-5);
 }
@@ -65,8 +67,28 @@ TEST(Slivers, AreNeverMadeWorse)
                 loops.back().push_back({p.x, p.y, 0});
         }
         FaceTriangulation face = Triangulate(loops);
-        AvoidSlivers(face, Vector3d::forward, round % 2);
+        AvoidSlivers(face, Vector3d::forward, Loops(loops.begin(), loops.end()), round % 2);
         ASSERT_NEAR(ShapeOf(face).area, given.area, 1e-4 * given.area) << round;
         ASSERT_GT(ShapeOf(face).lowest, -1e-5) << round;
     }
+}
+
+// Which is drawn, too.
+TEST(Slivers, StayBesideAnEdgeThatRunsIntoTheFace)
+{
+    std::vector<Vector3d> saw{{0, 0, 0}, {8, 0, 0}, {8, 6, 0}};
+    for (int tooth = 7; tooth >= 0; --tooth) {
+        saw.push_back({tooth + 0.5, 4.1, 0});
+        saw.push_back({double(tooth), 6, 0});
+    }
+    const std::size_t begin = saw.size(), end = begin + 1;
+    saw.insert(saw.end(), {{0, 4, 0}, {7.9, 4, 0}, {0, 4, 0}});
+    FaceTriangulation face = Triangulate({saw});
+    AvoidSlivers(face, Vector3d::forward, Loops{saw}, false);
+    int sides = 0;
+    for (std::size_t i = 0; i < face.triangulation.size(); ++i)
+        sides +=
+            std::minmax(face.triangulation[i], face.triangulation[i % 3 == 2 ? i - 2 : i + 1]) ==
+            std::minmax(face.v_map[begin], face.v_map[end]);
+    EXPECT_EQ(sides, 2);
 }
