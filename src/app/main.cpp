@@ -29,7 +29,8 @@ int main(int count, char** values)
     // Only marks the end: the frame that runs is finished, and everything is saved. The second
     // comes when somebody closes the terminal; the log may then have nobody left to read it.
     for (int signal : {SIGINT, SIGHUP, SIGTERM})
-        std::signal(signal, [](int) { Frame::Quit(); });
+        if (std::signal(signal, [](int) { Frame::Quit(); }) == SIG_IGN)
+            std::signal(signal, SIG_IGN); // as nohup wants it
     std::signal(SIGPIPE, SIG_IGN);
     try {
         std::vector<std::string> arguments(values + 1, values + count);

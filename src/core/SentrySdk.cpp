@@ -254,6 +254,7 @@ Sentry::Context CollectContext(bool send_device_name)
         context.gpu.id = device.id;
         context.gpu.vendor_id = device.vendor_id;
         context.gpu.memory_size = device.memory;
+        context.gpu.npot_support = "Full"; // in OpenGL ES since version 3
     });
 #ifdef NDEBUG
     context.app.build_type = "release";
