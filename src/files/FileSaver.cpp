@@ -1,12 +1,14 @@
 #include "files/FileSaver.h"
 
-#include <future>
+#include <condition_variable>
+#include <mutex>
 
 #include "core/CheckFinite.h"
 #include "core/HeapQ.h"
 #include "core/Offered.h"
 #include "core/QuorvaneVersion.h"
 #include "core/SceneLoader.h"
+#include "engine/frame/Frame.h"
 #include "engine/frame/Log.h"
 #include "engine/gpu/Texture.h"
 #include "files/IShownStrokes.h"
@@ -28,19 +30,36 @@ namespace {
 // nobody runs it any more.
 void RunInMainThread(std::function<void()> step)
 {
-    auto done = std::make_shared<std::promise<void>>();
-    auto ended = done->get_future();
-    std::exception_ptr failure; // the main thread lets go of it before it says that it is done
-    SceneLoader::OneShotEvent([&failure, done = std::move(done), step = std::move(step)] {
+    struct Answer {
+        std::mutex lock;
+        std::condition_variable_any came;
+        bool is_there = false;
+        std::exception_ptr failure =
+            std::make_exception_ptr(std::runtime_error("the program has ended"));
+    };
+    const auto answer = std::make_shared<Answer>();
+    // Goes with the posted action, whether it has run or not, and when that holds no failure more.
+    std::shared_ptr<void> last(nullptr, [answer](void*) {
+        {
+            std::lock_guard hold(answer->lock);
+            answer->is_there = true;
+        }
+        answer->came.notify_all();
+    });
+    SceneLoader::OneShotEvent([answer, last = std::move(last), step = std::move(step)] {
+        answer->failure = nullptr;
         try {
             step();
         } catch (...) {
-            failure = std::current_exception();
+            answer->failure = std::current_exception();
         }
-        done->set_value();
     });
-    ended.get();
-    if (failure)
+    constexpr double FOREVER = 1e9;
+    std::unique_lock hold(answer->lock);
+    auto is_there = [&] { return answer->is_there; };
+    while (!is_there())
+        engine::Clock::Wait(answer->came, hold, FOREVER, is_there);
+    if (auto failure = std::exchange(answer->failure, nullptr)) // now this thread alone holds it
         std::rethrow_exception(failure);
 }
 
