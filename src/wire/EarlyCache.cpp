@@ -136,6 +136,8 @@ std::optional<RawBytes> EarlyCache::TryLoadFromCache(const std::string& hash)
     const Path path = CacheDir() / hash;
     try {
         FileReader file(path);
+        if (file.Size() == 0)
+            return std::nullopt; // the battery ran out before the disk had it
         RawBytes body = RawBytes::Uncleared(file.Size());
         for (auto rest = body.Writable(); !rest.empty();) {
             const size_t count = file.Read(rest);

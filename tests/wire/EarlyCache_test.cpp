@@ -90,6 +90,17 @@ TEST_F(Cache, RefusesWhatBreaksTheRules)
     EXPECT_THROW(ArriveCached("{no json", 'k'), BadRecord);
 }
 
+TEST_F(Cache, ABodyThatTheDiskLostIsAskedForAgain)
+{
+    ArriveCached(R"({"cmd":"texture"})", 'k');
+    Arrive(R"({"cmd":"fcache"})", "body");
+    for (const FileEntry& file : ListFiles(EarlyCache::CacheDir()))
+        std::filesystem::resize_file(EarlyCache::CacheDir() / file.name, 0);
+    Sent();
+    ArriveCached(R"({"cmd":"texture"})", 'k');
+    EXPECT_EQ(Sent(), Texts{R"({"cmd":"fcache","get":1})"});
+}
+
 TEST_F(Cache, AFolderThatCantBeMadeOnlyCostsTheTransfer)
 {
     std::filesystem::remove_all(EarlyCache::CacheDir());
