@@ -4,6 +4,7 @@
 #include "engine/scene/Template.h"
 #include "link/CreateBase.h"
 #include "link/ICloudSide.h"
+#include "link/IUserSide.h"
 #include "link/NetworkConn.h"
 #include "link/StatEvent.h"
 #include "link/WaitAnimation.h"
@@ -11,6 +12,16 @@
 using namespace engine;
 
 ENGINE_COMPONENT(SplashScreen)
+
+// The templates are made for somebody who stands in the room's middle and looks ahead.
+static void StandBeforePerson(Transform& screen)
+{
+    constexpr float EYES = 1.6f; // metres above the ground
+    const Ref<Transform> head = UserHead();
+    const Vector3 at = head->Position(), ahead = head->Forward();
+    screen.SetPosition({at.x, at.y - EYES, at.z});
+    screen.SetRotation(Look({ahead.x, 0, ahead.z}));
+}
 
 void SplashScreen::Start()
 {
@@ -95,6 +106,7 @@ void SplashScreen::ShowSplashScreen(int cdefs, ISession* mp_session)
     fraction_bvhgroups_estimate = 0;
     for (auto bar : {&Splash::scrollbar, &Splash::scrollbar2, &Splash::scrollbarT})
         SetBars(bar, 0);
+    StandBeforePerson(*transform);
     object->SetActive(true);
     Show(ShowLevel::Step1);
     SceneLoader::Get<WaitAnimation>()->StartWaitAnimation(false);
@@ -174,8 +186,10 @@ void SplashScreen::ShowCollabScreenNote(bool active)
     if (collab_screen_note)
         Destroy(collab_screen_note);
     collab_screen_note = nullptr;
-    if (active && collabScreenNotePrefab)
+    if (active && collabScreenNotePrefab) {
         collab_screen_note = Instantiate(collabScreenNotePrefab);
+        StandBeforePerson(*collab_screen_note->transform);
+    }
 }
 
 // --- What the geometry says

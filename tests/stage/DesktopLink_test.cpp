@@ -49,6 +49,19 @@ TEST_F(DesktopLink, FirstAsksForNothingAndThenSaysWhoItIs)
     EXPECT_TRUE(FramesUntil([&] { return peer.Wait(my_window, 0); }));
 }
 
+TEST_F(DesktopLink, ShowsALoadWhereThePersonLooks)
+{
+    stage.Do(R"({"do":"head","position":[1,1.2,-2],"rotation":[30,90,0]})");
+    peer.Connect("127.0.0.1", stage.Port());
+    peer.SendModel(peers::MakeSquare(), "modelcomplete");
+    ASSERT_TRUE(FramesUntil([&] { return Screen() == "Loading geometry..."; })) << Screen();
+    const JsonValue tree = stage.Do(R"({"do":"tree","root":"SplashScreen/Front"})");
+    const auto& front = tree.At("tree").List().at(0).At("position").List();
+    EXPECT_GT(front.at(0).Number(), 2);          // before the head,
+    EXPECT_NEAR(front.at(2).Number(), -2, 0.01); // not beside it,
+    EXPECT_NEAR(front.at(1).Number(), 1, 0.2);   // and hardly lower
+}
+
 TEST_F(DesktopLink, ShowsHowFarALoadHasCome)
 {
     peer.Connect("127.0.0.1", stage.Port());
