@@ -285,6 +285,9 @@ std::optional<Matrix4x4> GeomGroup::MakeUVQMatrix(const FaceDefinition& face,
     if (material.is_default_material && !ggeom->material->has_texture)
         return {};
     auto m = MakeUVQMatrixTex(face, uv, *ggeom, needs_default_texture_pos_update);
+    // As on faces that get the picture of their group.
+    if (!m && (material.has_texture || material.is_default_material))
+        m = DefaultUVQMatrixTex(face);
     if (!m)
         return {};
     if (!inverse_for_uvq)

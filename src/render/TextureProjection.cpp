@@ -74,3 +74,8 @@ std::optional<Matrix4x4> MakeUVQMatrixTex(const FaceDefinition& face, const Face
             return {};
     return Matrix4x4(Vector4(uv[1], 0), Vector4(uv[2], 0), Vector4(uv[3], 0), Vector4(t, 0));
 }
+
+std::optional<Matrix4x4> DefaultUVQMatrixTex(const FaceDefinition& face)
+{
+    return DefaultProjection(Vector3(face.plane.normal), 1, false);
+}

@@ -13,3 +13,7 @@
 std::optional<engine::Matrix4x4> MakeUVQMatrixTex(const FaceDefinition& face, const FaceUV* uv,
                                                   const GroupGeometry& ggeom,
                                                   bool& needs_default_position);
+
+// For a picture that nobody has laid on the face: upright and in its own size, from the
+// definition's origin on.
+std::optional<engine::Matrix4x4> DefaultUVQMatrixTex(const FaceDefinition& face);

@@ -437,6 +437,24 @@ TEST_F(ModelPicture, EachSideShowsItsOwnMaterial)
         }
 }
 
+TEST_F(ModelPicture, APictureThatNobodyHasLaidOnAFaceHasItsOwnSize)
+{
+    Owned<Texture> halves(
+        Texture::Create({2, 1, Format::RGBA32, {255, 0, 0, 255, 0, 255, 0, 255}}, false));
+    halves->filter = Filter::Point;
+    constexpr float WIDTH = 0.5f / 0.0254f; // inches
+    auto material = Material({1, 1, 1, 1}, 0,
+                             std::make_shared<HSTexture>(halves.Get(), Vector2(1 / WIDTH), false));
+    material->has_texture = true;
+    Update({{0, EntityStream().Square(1, 1, 0)}}, {material});
+    LookDown();
+    Draw("picture");
+    for (int quarter = 0; quarter < 4; ++quarter) {
+        const Pixel seen = At(147 + 218 * (2 * quarter + 1) / 8, 256);
+        EXPECT_EQ(seen.r > seen.g, quarter % 2 == 0) << quarter;
+    }
+}
+
 TEST_F(ModelPicture, AHundredModelsLeaveNothingBehind)
 {
     auto live = [] {
