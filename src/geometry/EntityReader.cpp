@@ -62,7 +62,9 @@ EntityReader::EntityReader(GeomBkgndThread& thread, const DefinitionRecord& reco
 void EntityReader::Read(std::size_t begin, std::size_t end)
 {
     constexpr std::size_t LARGE = 1 << 20;
+    constexpr std::size_t SHORTEST_FACE = 80;
     Pieces::Use pieces(record.flags && record.rawdata.size() > LARGE);
+    faces_edges.reserve((end - std::min(begin, end)) / SHORTEST_FACE);
     ForEachEntity(begin, end, [this](int kind, QEntity& entity, std::size_t) {
         switch (kind) {
         case QEntity::T_GROUP:

@@ -9,7 +9,7 @@
 
 void InParallel(int count, FunctionRef<void(int)> part)
 {
-    constexpr int MOST_HELPERS = 3;
+    constexpr int MOST_HELPERS = 5;
     std::atomic<int> next = 0;
     std::vector<std::exception_ptr> failures(count);
     const auto work = [&] {

@@ -199,6 +199,8 @@ const FaceTriangulation* ModelFeed::Triangulate(const FaceDefinition& face)
 
 int ModelFeed::GroupZShift(GroupGeometry& ggeom, Geometry* geometry)
 {
+    if (ggeom.hs_zshift != 0)
+        return ggeom.hs_zshift; // each of its faces asks
     // Ancestors without faces may not have theirs yet. Groups can lie very deep, hence no
     // recursion.
     std::vector<std::shared_ptr<GroupGeometry>> waiting;
