@@ -28,8 +28,9 @@ ENGINE_MATERIAL("Link/Mouse", "Unlit", [](Material& m) {
 })
 
 ENGINE_TEMPLATE("DownloadPanel", [](SceneObject& root) {
-    root.Add<Canvas>()->mode = CanvasMode::Screen;
-    auto line = RectTransform::Create("Speed", root.transform);
+    auto window = RectTransform::Create("Window", root.transform);
+    window->Add<Canvas>()->mode = CanvasMode::Screen;
+    auto line = RectTransform::Create("Speed", window->transform);
     auto place = line->transform.As<RectTransform>();
     place->SetInset(0, false, 10, 300);
     place->SetInset(1, false, 58, 24);
