@@ -41,18 +41,21 @@ Shape ShapeOf(const FaceTriangulation& face)
 TEST(Slivers, LeaveARing)
 {
     constexpr int CORNERS = 64;
-    std::vector<std::vector<Vector3d>> ring(2);
-    for (int i = 0; i < CORNERS; ++i)
-        for (double radius : {1.0, 0.9}) {
-            const double turn = 2 * M_PI * i / CORNERS;
-            ring[radius < 1].push_back({radius * std::cos(turn), radius * std::sin(turn), 0});
-        }
-    FaceTriangulation face = Triangulate(ring);
-    const double area = ShapeOf(face).area;
-    EXPECT_LT(ShapeOf(face).lowest, 0.02);
-    AvoidSlivers(face, Vector3d::forward, Loops(ring.begin(), ring.end()), false);
-    EXPECT_GT(ShapeOf(face).lowest, 0.05);
-    EXPECT_NEAR(ShapeOf(face).area, area, 1e-5);
+    for (double size : {10.0, 0.002}) { // a square, a washer
+        std::vector<std::vector<Vector3d>> ring(2);
+        for (int i = 0; i < CORNERS; ++i)
+            for (double radius : {1.0, 0.9}) {
+                const double turn = 2 * M_PI * i / CORNERS;
+                ring[radius < 1].push_back(Vector3d(std::cos(turn), std::sin(turn), 0) *
+                                           (radius * size));
+            }
+        FaceTriangulation face = Triangulate(ring);
+        const double area = ShapeOf(face).area;
+        EXPECT_LT(ShapeOf(face).lowest, 0.02 * size);
+        AvoidSlivers(face, Vector3d::forward, Loops(ring.begin(), ring.end()), false);
+        EXPECT_GT(ShapeOf(face).lowest, 0.05 * size);
+        EXPECT_NEAR(ShapeOf(face).area, area, 1e-5 * area);
+    }
 }
 
 TEST(Slivers, AreNeverMadeWorse)
