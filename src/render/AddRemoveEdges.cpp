@@ -19,7 +19,9 @@ void AddRemoveEdges::Remove(int id)
 void AddRemoveEdges::HideTemporarily(int id)
 {
     if (edges.IsInside(id)) {
-        hidden_edges.push_back({id, edges.Get<0>(id), std::uint8_t(edges.Get<1>(id))});
+        const std::uint16_t word = edges.Get<1>(id);
+        hidden_edges.push_back({id, edges.Get<0>(id), std::uint8_t(word)});
+        hidden_animations[id] = std::uint8_t(word >> 8);
         edges.TakeOut(id);
         last_box_stale = true;
     }
@@ -33,21 +35,25 @@ void AddRemoveEdges::UnhideAll()
     for (const HiddenEdge& hidden : hidden_edges) {
         if (removed_hidden_edges.contains(hidden.id))
             continue;
+        const auto word = std::uint16_t(hidden.color | hidden_animations[hidden.id] << 8);
         if (!edges.IsInside(hidden.id)) {
-            edges.PutBack(hidden.id, hidden.edge, hidden.color);
+            edges.PutBack(hidden.id, hidden.edge, word);
             continue;
         }
         edges.Change<0>(hidden.id) = hidden.edge;
-        edges.Change<1>(hidden.id) = hidden.color;
+        edges.Change<1>(hidden.id) = word;
     }
     hidden_edges.clear();
+    hidden_animations.clear();
     removed_hidden_edges.clear();
 }
 
 void AddRemoveEdges::SetAnimation(int id, std::uint8_t animation)
 {
-    if (!edges.IsInside(id))
+    if (!edges.IsInside(id)) {
+        hidden_animations[id] = animation;
         return;
+    }
     std::uint16_t& word = edges.Change<1>(id);
     word = std::uint16_t((word & 0xFF) | animation << 8);
 }

@@ -5,6 +5,7 @@
 // All but MainThreadFlush runs on the geometry thread.
 
 #include <atomic>
+#include <unordered_map>
 #include <unordered_set>
 
 #include "geometry/EdgeColor.h"
@@ -20,9 +21,8 @@ public:
 
     void Remove(int edge_id) override;
     void HideTemporarily(int edge_id) override;
-    // Edges come back without their animation number.
     void UnhideAll() override;
-    void SetAnimation(int edge_id, std::uint8_t animation) override; // not of a hidden edge
+    void SetAnimation(int edge_id, std::uint8_t animation) override;
     bool PrepareUploads(IMeshBuffers& buffers, std::size_t& budget) override
     {
         return pending_actions.Prepare(buffers, budget);
@@ -47,6 +47,7 @@ private:
         std::uint8_t color;
     };
     std::vector<HiddenEdge> hidden_edges; // in the order of hiding
+    std::unordered_map<int, std::uint8_t> hidden_animations;
     std::unordered_set<int> removed_hidden_edges;
 
     PendingUploads pending_actions;

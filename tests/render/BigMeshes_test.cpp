@@ -376,13 +376,11 @@ TEST(AddRemoveEdges, DrawsWhatAPlainListSaysAfterRandomChanges)
         } else if (what < 99) {
             int animation = below(128);
             edges.SetAnimation(edge->id, std::uint8_t(animation));
-            if (!edge->hidden)
-                edge->animation = animation;
+            edge->animation = animation;
         } else if (below(5) == 0) {
             edges.UnhideAll();
             for (PlainEdge& e : list)
-                if (e.hidden)
-                    e.hidden = false, e.animation = 0;
+                e.hidden = false;
         }
         if (below(40) == 0)
             check();
