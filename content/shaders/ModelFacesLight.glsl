@@ -115,11 +115,11 @@ vec3 with_band(vec4 color)
     return mix(color.rgb, vec3(0.5, 0.16, 0.62) * color.a, 0.6 * smoothstep(0.0, 2.0, strength));
 }
 
-vec4 with_edges_and_fog(vec4 color)
+vec4 with_edge_and_fog(vec4 color, float edge)
 {
     color.rgb = with_band(color);
-    vec3 edge = (pairs[pair].z & 0x20000u) != 0u ? AlternateStemColor.rgb : vec3(0.0);
-    color = mix(color, vec4(edge, 1.0), edge_here());
+    vec3 edge_color = (pairs[pair].z & 0x20000u) != 0u ? AlternateStemColor.rgb : vec3(0.0);
+    color = mix(color, vec4(edge_color, 1.0), edge);
     vec3 solid = color.a > 0.0 ? color.rgb / color.a : vec3(0.0);
     return vec4(e_with_fog(solid, world) * color.a, color.a);
 }

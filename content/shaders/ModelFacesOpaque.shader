@@ -53,7 +53,7 @@ void main()
         side.color.rgb /= side.color.a;
     side.color.a = 1.0;
     vec3 color = lit(side) * reached * not_occluded();
-    result = vec4(with_edges_and_fog(vec4(color, 1.0)).rgb, 1.0);
+    result = vec4(with_edge_and_fog(vec4(color, 1.0), edge_here()).rgb, 1.0);
 }
 
 pass FRONT_OPAQUE_BACK_DEPTHONLY

@@ -21,18 +21,30 @@ depth test
 #include "ModelFacesLight.glsl"
 uniform float MPostProcessFixAlpha;
 layout(location = 0) out vec4 result;
+layout(location = 1) out vec4 depth; // only for cameras that keep it
 
 void main()
 {
     cut_by_section_plane();
-    Side side = this_side();
 #if defined(PASS_DEPTH_PSEUDOOPAQUE_TWO_SIDED) || defined(PASS_DEPTH_FRONT_PSEUDOOPAQUE_BACK_CULLED)
     result = vec4(0.0);
+#elif defined(PASS_EDGES)
+    if (edge_here() < 0.5)
+        discard;
+    result = with_edge_and_fog(vec4(0.0), 1.0);
+    depth = vec4(e_depth, 0.0, 0.0, 1.0);
 #else
-    vec4 color = with_edges_and_fog(vec4(lit(side), side.color.a));
-    result = color * MPostProcessFixAlpha;
+    Side side = this_side();
+    float edge = edge_here();
+    if (edge >= 0.5 && MPostProcessFixAlpha == 1.0)
+        discard; // that pass has drawn it
+    result = with_edge_and_fog(vec4(lit(side), side.color.a), edge) * MPostProcessFixAlpha;
 #endif
 }
+
+// Comes with what is opaque, for glass is drawn in no order: so each pane tints the edges behind it.
+pass EDGES
+cull MCull
 
 // First the depth alone, then the colour where the depth is equal: nothing shines through from inside.
 pass DEPTH_PSEUDOOPAQUE_TWO_SIDED

@@ -162,6 +162,7 @@ void ZozeRevezu::State::FindPasses(ZozeRevezu& owner)
     int two_sided = opaque("OPAQUE_TWO_SIDED");
     int front_only = opaque("FRONT_OPAQUE_BACK_DEPTHONLY");
     int blended = transparent("TRANSPARENT_TWO_SIDED");
+    transparent_edges = transparent("EDGES");
     int early_opaque = early("OPAQUE"), early_back = early("BACK_DEPTHONLY");
     auto& p = passes;
     p[0] = {.opaque = two_sided, .early_depth = early_opaque};
@@ -311,6 +312,9 @@ void ZozeRevezu::State::BuildCommandBuffers(ZozeRevezu& owner, const Matrix4x4& 
                 actions.Add(how.opaque == passes[0].opaque ? Actions::OPAQUE_TWO_SIDED
                                                            : Actions::OTHER_OPAQUE,
                             [=, &opaque] { draw(opaque, material_o, how.opaque); });
+            if (how.transparent >= 0 && (opts & EdgeStyle::DrawEdgesOnFaces))
+                actions.Add(Actions::OTHER_OPAQUE,
+                            [=, this, &opaque] { draw(opaque, material_t, transparent_edges); });
             // What is cut out hides glass behind it by its depth, and comes before glass in front.
             const bool is_cut_out = kind == int(TransparentSides::OpaqueCutout) ||
                                     kind == int(TransparentSides::TransparentCutout) ||

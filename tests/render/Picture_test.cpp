@@ -380,6 +380,31 @@ TEST_F(ModelPicture, GlassTintsWhatIsCutOutBehindIt)
     }
 }
 
+TEST_F(ModelPicture, GlassTintsTheEdgesOfGlassBehindItInWhateverOrderTheyCame)
+{
+    auto pane = [](EntityStream& stream, double height, double rim, int id) {
+        const double end = 1 - rim;
+        stream.Polygon(
+            {{rim, height, rim}, {end, height, rim}, {end, height, end}, {rim, height, end}},
+            {0, 1, 0}, id, 0);
+    };
+    renderer->SetActiveEdgeStyle({.opts = EdgeStyle::DrawEdgesOnFaces});
+    LookDown();
+    for (bool near_first : {true, false}) {
+        EntityStream panes;
+        pane(panes, near_first ? 0.2 : 0, near_first ? 0 : 0.25, 1);
+        pane(panes, near_first ? 0 : 0.2, near_first ? 0.25 : 0, 11);
+        Update({{0, panes}}, {Material({0, 0, 1, 0.5f})});
+        Draw(near_first ? "glass-near-first" : "glass-far-first");
+        Pixel darkest = At(256, 256);
+        for (int x = 180; x < 256; ++x)
+            if (At(x, 256).r < darkest.r)
+                darkest = At(x, 256);
+        EXPECT_LT(darkest.r, 10);
+        EXPECT_GT(darkest.b, 100);
+    }
+}
+
 // What each side of a face looks like, by the materials of both.
 TEST_F(ModelPicture, EachSideShowsItsOwnMaterial)
 {
