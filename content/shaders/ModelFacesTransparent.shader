@@ -36,8 +36,10 @@ void main()
 #else
     Side side = this_side();
     float edge = edge_here();
+#ifdef H_SHOW_EDGES
     if (edge >= 0.5 && MPostProcessFixAlpha == 1.0)
         discard; // that pass has drawn it
+#endif
     result = with_edge_and_fog(vec4(lit(side), side.color.a), edge) * MPostProcessFixAlpha;
 #endif
 }
