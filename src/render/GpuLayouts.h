@@ -1,6 +1,6 @@
 #pragma once
 // The records that the shaders and kernels of the model read, and the bit fields inside them. What
-// is written here must match content/shaders/model: little-endian 4-byte fields in declaration
+// is written here must match content/shaders/Model*: little-endian 4-byte fields in declaration
 // order, without gaps.
 
 #include <cstdint>
