@@ -1,10 +1,15 @@
+#include "engine/gpu/Memory.h"
+#include "engine/gpu/MemoryThread.h"
 #include "engine/gpu/Store.h"
 
 namespace engine {
 
 BufferStore::~BufferStore()
 {
-    gl::Release(gl::Kind::Buffer, name);
+    if (coming.valid()) // after the other thread has done with it
+        gl::LookForMemory([name = name] { gl::Release(gl::Kind::Buffer, name); });
+    else
+        gl::Release(gl::Kind::Buffer, name);
     gl::Release(gl::Kind::Texture, view);
 }
 
@@ -21,8 +26,35 @@ void BufferStore::Take(const void* content)
     }
 }
 
+bool BufferStore::Ready()
+{
+    constexpr int64_t LARGE = 1 << 20; // bytes; less is found at once
+    if (!name && uncleared && bytes >= LARGE) {
+        gl::Use();
+        glGenBuffers(1, &name);
+        glBindBuffer(GL_COPY_WRITE_BUFFER, name); // this makes it
+        coming = gl::LookForMemory([name = name, bytes = bytes] {
+            glBindBuffer(GL_COPY_WRITE_BUFFER, name);
+            glBufferData(GL_COPY_WRITE_BUFFER, bytes, nullptr, GL_DYNAMIC_DRAW);
+            glBindBuffer(GL_COPY_WRITE_BUFFER, 0);
+        });
+    }
+    if (coming.valid() && coming.wait_for(std::chrono::seconds(0)) != std::future_status::ready)
+        return false;
+    Allocate();
+    return true;
+}
+
 void BufferStore::Allocate()
 {
+    if (coming.valid()) {
+        try {
+            coming.get();
+        } catch (...) {
+            gl::Release(gl::Kind::Buffer, std::exchange(name, 0));
+            throw;
+        }
+    }
     if (name)
         return;
     Take(nullptr);
@@ -33,6 +65,11 @@ void BufferStore::Allocate()
         std::memset(memory, 0, bytes);
         glUnmapBuffer(GL_COPY_WRITE_BUFFER);
     }
+}
+
+bool HasMemory(GpuBuffer& buffer)
+{
+    return GpuAccess::Store(buffer).Ready();
 }
 
 GpuBuffer::GpuBuffer() : store(std::make_unique<BufferStore>()) {}

@@ -361,17 +361,6 @@ private:
         return std::any_of(views.begin(), views.end(),
                            [&](const Planes& planes) { return IsWithin(planes, bounds); });
     }
-    static bool IsWithin(const Planes& planes, const Bounds& bounds)
-    {
-        for (const Vector4& plane : planes) {
-            const Vector3 normal(plane);
-            if (glm::dot(normal, bounds.center) + plane.w +
-                    glm::dot(glm::abs(normal), bounds.extents) <
-                0)
-                return false;
-        }
-        return true;
-    }
     bool SeesLayer(int layer) const { return camera.culling_mask >> (layer & 31) & 1; }
 
     void Add(Item item, Ref<Material> material, const Vector3& center)

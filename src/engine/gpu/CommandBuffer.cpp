@@ -1,5 +1,6 @@
 #include "engine/gpu/CommandBuffer.h"
 
+#include "engine/gpu/MeshParts.h"
 #include "engine/gpu/Painter.h"
 
 namespace engine {
@@ -96,6 +97,22 @@ void CommandBuffer::Draw(Ref<Mesh> mesh, int sub_mesh, const Matrix4x4& place,
         settings.place = place;
         settings.blocks[0] = &block;
         painter.DrawMesh(*mesh, sub_mesh, settings);
+    });
+}
+
+void DrawParts(CommandBuffer& commands, Ref<Mesh> mesh, MeshParts parts, const Matrix4x4& place,
+               Ref<Material> material, int pass, const Properties& block)
+{
+    Record(GpuAccess::Commands(commands), [=](Painter& painter) {
+        DrawSettings settings;
+        settings.ranges = painter.SeenOf(*parts, place);
+        if (settings.ranges.empty())
+            return;
+        settings.material = material;
+        settings.pass = pass;
+        settings.place = place;
+        settings.blocks[0] = &block;
+        painter.DrawMesh(*mesh, 0, settings);
     });
 }
 

@@ -409,18 +409,36 @@ void Painter::ClearTarget(bool depth, bool color, Vector4 value)
     }
 }
 
-// Never false for what is in the picture. The planes before and behind it aren't exact, as they
-// follow the order of depth.
+bool IsWithin(const std::array<Vector4, 6>& planes, const Bounds& bounds)
+{
+    return std::ranges::none_of(planes, [&](const Vector4& plane) {
+        const Vector3 normal(plane);
+        return glm::dot(normal, bounds.center) + plane.w +
+                   glm::dot(glm::abs(normal), bounds.extents) <
+               0;
+    });
+}
+
+// The planes before and behind the picture aren't exact, as they follow the order of depth.
 bool Painter::Sees(const Bounds& bounds, const Matrix4x4& place) const
 {
-    for (const Vector4& plane : FrustumPlanes(view_projection * place)) {
-        const Vector3 normal(plane);
-        const float nearest =
-            glm::dot(normal, bounds.center) + plane.w + glm::dot(glm::abs(normal), bounds.extents);
-        if (nearest < 0)
-            return false;
+    return IsWithin(FrustumPlanes(view_projection * place), bounds);
+}
+
+std::vector<IndexRange> Painter::SeenOf(const std::vector<MeshPart>& parts,
+                                        const Matrix4x4& place) const
+{
+    const std::array<Vector4, 6> planes = FrustumPlanes(view_projection * place);
+    std::vector<IndexRange> seen; // neighbours in one
+    for (const MeshPart& part : parts) {
+        if (!IsWithin(planes, part.bounds) || !Portion::Takes(part))
+            continue;
+        if (!seen.empty() && seen.back().first + seen.back().count == part.first_index)
+            seen.back().count += part.index_count;
+        else
+            seen.push_back({part.first_index, part.index_count});
     }
-    return true;
+    return seen;
 }
 
 void Painter::UseUnitSquare()
@@ -446,6 +464,34 @@ void Painter::ReleaseTemporary(Prop name)
         return;
     Spares().push_back({std::move(found->second.store), Frame::Number()});
     temporaries.erase(found);
+}
+
+namespace {
+Portion* portion = nullptr;
+}
+
+Portion::Portion(int64_t first, int64_t most) : first(first), end(first + most)
+{
+    portion = this;
+}
+Portion::~Portion()
+{
+    portion = nullptr;
+}
+
+std::optional<int64_t> Portion::Rest() const
+{
+    return leaves_some ? std::optional(end) : std::nullopt;
+}
+
+bool Portion::Takes(const MeshPart& seen)
+{
+    if (!portion)
+        return true;
+    const int64_t at = portion->seen;
+    portion->seen += seen.index_count;
+    portion->leaves_some |= at >= portion->end;
+    return at >= portion->first && at < portion->end;
 }
 
 // --- values ---
@@ -800,8 +846,10 @@ void Painter::DrawMesh(Mesh& mesh, int sub_mesh, const DrawSettings& settings,
         store.ranges[std::min<size_t>(sub_mesh, store.ranges.size() - 1)];
     if (range.count <= 0)
         return;
-    const size_t offset = size_t(range.first) * (store.index_type == GL_UNSIGNED_SHORT ? 2 : 4);
-    const void* from = reinterpret_cast<const void*>(offset);
+    auto from = [&](int index) {
+        const int bytes = store.index_type == GL_UNSIGNED_SHORT ? 2 : 4;
+        return reinterpret_cast<const void*>(size_t(range.first + index) * bytes);
+    };
     ForEachPass(settings, instances.count > 0, [&] {
         glBindVertexArray(store.vao);
         // What the mesh doesn't have: white, facing the viewer of an unturned object.
@@ -809,7 +857,10 @@ void Painter::DrawMesh(Mesh& mesh, int sub_mesh, const DrawSettings& settings,
         glVertexAttrib4f(2, 1, 1, 1, 1);
         glVertexAttrib4f(3, 0, 0, 0, 0);
         if (!instances.count) {
-            glDrawElements(range.mode, range.count, store.index_type, from);
+            if (settings.ranges.empty())
+                glDrawElements(range.mode, range.count, store.index_type, from(0));
+            for (auto [first, count] : settings.ranges)
+                glDrawElements(range.mode, count, store.index_type, from(first));
             return;
         }
         glBindBuffer(GL_ARRAY_BUFFER, instances.buffer);
@@ -819,7 +870,8 @@ void Painter::DrawMesh(Mesh& mesh, int sub_mesh, const DrawSettings& settings,
                                   reinterpret_cast<const void*>(instances.offset + column * 16));
             glVertexAttribDivisor(8 + column, 1);
         }
-        glDrawElementsInstanced(range.mode, range.count, store.index_type, from, instances.count);
+        glDrawElementsInstanced(range.mode, range.count, store.index_type, from(0),
+                                instances.count);
         for (GLuint column = 0; column < 4; column++)
             glDisableVertexAttribArray(8 + column);
         if (gl::TheCounters().in_frame)

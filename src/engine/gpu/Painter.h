@@ -2,6 +2,7 @@
 // Draws: holds the target, the camera's matrices and the global values while one camera draws or
 // one command buffer runs. Painters nest; each finds its target again after another has drawn.
 
+#include "engine/gpu/MeshParts.h"
 #include "engine/gpu/Program.h"
 
 namespace engine {
@@ -14,6 +15,10 @@ struct InstanceRange { // matrices in a buffer that lives until the next frame
 InstanceRange StoreInstances(std::span<const Matrix4x4> places);
 void RecycleInstances(); // frees what has been idle for long
 
+struct IndexRange {
+    int first = 0, count = 0;
+};
+
 struct DrawSettings {
     Ref<Material> material;
     Ref<Shader> replacement; // in place of the material's own
@@ -22,7 +27,8 @@ struct DrawSettings {
     Matrix4x4 place{1};
     std::array<const Properties*, 2> blocks{}; // the first wins
     bool receive_shadows = false, light_probes = false;
-    Vector3 center{0}; // where the light from around is taken
+    Vector3 center{0};              // where the light from around is taken
+    std::vector<IndexRange> ranges; // of a sub-mesh; none: all of it
 };
 
 void SetBlocks(DrawSettings& settings, Renderer& renderer, int slot);
@@ -56,6 +62,8 @@ public:
 
     Camera* ForCamera() const { return camera; }
     bool Sees(const Bounds& bounds, const Matrix4x4& place) const;
+    std::vector<IndexRange> SeenOf(const std::vector<MeshPart>& parts,
+                                   const Matrix4x4& place) const;
 
     Properties globals;
 
@@ -100,6 +108,9 @@ private:
     std::vector<GLuint> framebuffers; // made for combinations of targets
     uint64_t number;
 };
+
+// False only when they lie beyond one of the planes. Never false for what is in the picture.
+bool IsWithin(const std::array<Vector4, 6>& planes, const Bounds& bounds);
 
 // Light from around at a place, as shaders take it; without a place the same from everywhere.
 std::array<Vector4, 7> ProbeVectors(const Vector3* place);

@@ -1,6 +1,7 @@
 #pragma once
 // What the GPU holds of this folder's objects, and the way to it for the folder's sources.
 
+#include <future>
 #include <map>
 
 #include "engine/gpu/Gl.h"
@@ -55,7 +56,9 @@ struct BufferStore {
     bool uncleared = false;
     GLuint view = 0; // as a buffer texture
     GLenum view_format = 0;
+    std::future<void> coming; // its memory, while another thread looks for it
     ~BufferStore();
+    bool Ready();
     void Take(const void* content); // new memory, or OutOfGpuMemory
     void Allocate(); // when it has no memory yet; zeroed unless it may stay uncleared
 };

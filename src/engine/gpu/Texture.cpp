@@ -3,7 +3,10 @@
 #include <glm/gtc/packing.hpp>
 
 #include "engine/frame/Frame.h"
+#include "engine/frame/Log.h"
 #include "engine/frame/Steps.h"
+#include "engine/gpu/Memory.h"
+#include "engine/gpu/MemoryThread.h"
 #include "engine/gpu/Store.h"
 
 namespace engine {
@@ -139,6 +142,18 @@ std::vector<Spare>& Spares()
     return *spares;
 }
 
+// What another thread is looking for. It becomes a spare, whether or not anybody still wants it.
+struct Coming {
+    TextureStore::Memory memory;
+    std::array<int, 7> kind;
+    std::future<void> found;
+};
+std::vector<Coming>& AllComing()
+{
+    static auto* all = new std::vector<Coming>;
+    return *all;
+}
+
 std::array<int, 7> KindOf(const TextureStore& store)
 {
     return {store.width,        store.height,       int(store.format),    store.srgb,
@@ -212,40 +227,121 @@ void TextureStore::Allocate()
     gl::Check("making a render texture");
 }
 
-void TextureStore::TakeMemory()
-{
-    const PixelFormat pixels = GlFormat(format, srgb);
-    glGenTextures(1, &name);
-    glBindTexture(GL_TEXTURE_2D, name);
-    glTexStorage2D(GL_TEXTURE_2D, levels, pixels.inside, width, height);
+namespace {
 
+int SamplesOf(const TargetInfo& info)
+{
+    static const int most = [] {
+        GLint found = 1;
+        glGetIntegerv(GL_MAX_SAMPLES, &found);
+        return found;
+    }();
+    return std::min(info.samples, most);
+}
+
+// Makes the things of a render texture, still without storage.
+TextureStore::Memory NewThings(const TargetInfo& info)
+{
+    TextureStore::Memory memory;
+    glGenTextures(1, &memory.name);
+    glBindTexture(GL_TEXTURE_2D, memory.name);
+    glGenFramebuffers(1, &memory.framebuffer);
+    for (auto [wanted, name] :
+         {std::pair(SamplesOf(info) > 1, &memory.samples), {info.depth_bits > 0, &memory.depth}})
+        if (wanted) {
+            glGenRenderbuffers(1, name);
+            glBindRenderbuffer(GL_RENDERBUFFER, *name);
+        }
+    return memory;
+}
+
+// The function that gives it to them, on any thread that has a context.
+std::function<void()> StorageFor(const TextureStore::Memory& memory, const TextureStore& store)
+{
+    const int count = SamplesOf(store.info), bits = store.info.depth_bits;
+    const bool floats = bits > 24 || (bits > 16 && gl::ReversedDepth());
+    const GLenum depth = floats      ? GL_DEPTH_COMPONENT32F
+                         : bits > 16 ? GL_DEPTH_COMPONENT24
+                                     : GL_DEPTH_COMPONENT16;
+    return [=, color = GlFormat(store.format, store.srgb).inside, width = store.width,
+            height = store.height, levels = store.levels] {
+        glBindTexture(GL_TEXTURE_2D, memory.name);
+        glTexStorage2D(GL_TEXTURE_2D, levels, color, width, height);
+        glBindTexture(GL_TEXTURE_2D, 0);
+        auto give = [&](GLuint name, int samples, GLenum format) {
+            if (!name)
+                return;
+            glBindRenderbuffer(GL_RENDERBUFFER, name);
+            glRenderbufferStorageMultisample(GL_RENDERBUFFER, samples, format, width, height);
+            glBindRenderbuffer(GL_RENDERBUFFER, 0);
+        };
+        give(memory.samples, count, color);
+        give(memory.depth, count > 1 ? count : 0, depth);
+    };
+}
+
+void Attach(const TextureStore::Memory& memory)
+{
     GLint before = 0;
     glGetIntegerv(GL_DRAW_FRAMEBUFFER_BINDING, &before);
-    glGenFramebuffers(1, &framebuffer);
-    glBindFramebuffer(GL_DRAW_FRAMEBUFFER, framebuffer);
-    GLint most = 1;
-    glGetIntegerv(GL_MAX_SAMPLES, &most);
-    const int count = std::min(info.samples, most);
-    if (count > 1) {
-        glGenRenderbuffers(1, &samples);
-        glBindRenderbuffer(GL_RENDERBUFFER, samples);
-        glRenderbufferStorageMultisample(GL_RENDERBUFFER, count, pixels.inside, width, height);
+    glBindFramebuffer(GL_DRAW_FRAMEBUFFER, memory.framebuffer);
+    if (memory.samples)
         glFramebufferRenderbuffer(GL_DRAW_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_RENDERBUFFER,
-                                  samples);
-    } else
-        glFramebufferTexture2D(GL_DRAW_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, name, 0);
-    if (info.depth_bits > 0) {
-        glGenRenderbuffers(1, &depth);
-        glBindRenderbuffer(GL_RENDERBUFFER, depth);
-        const bool floats = info.depth_bits > 24 || (info.depth_bits > 16 && gl::ReversedDepth());
-        const GLenum kind = floats                 ? GL_DEPTH_COMPONENT32F
-                            : info.depth_bits > 16 ? GL_DEPTH_COMPONENT24
-                                                   : GL_DEPTH_COMPONENT16;
-        glRenderbufferStorageMultisample(GL_RENDERBUFFER, count > 1 ? count : 0, kind, width,
-                                         height);
-        glFramebufferRenderbuffer(GL_DRAW_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, GL_RENDERBUFFER, depth);
-    }
+                                  memory.samples);
+    else
+        glFramebufferTexture2D(GL_DRAW_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D,
+                               memory.name, 0);
+    if (memory.depth)
+        glFramebufferRenderbuffer(GL_DRAW_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, GL_RENDERBUFFER,
+                                  memory.depth);
     glBindFramebuffer(GL_DRAW_FRAMEBUFFER, before);
+}
+
+const bool ARRIVES = AddHook(Hook::Begin, [] {
+    std::erase_if(AllComing(), [](Coming& coming) {
+        if (coming.found.wait_for(std::chrono::seconds(0)) != std::future_status::ready)
+            return false;
+        try {
+            coming.found.get();
+            Attach(coming.memory);
+            Spares().push_back({coming.memory, coming.kind, Frame::Number()});
+        } catch (...) {
+            Log::Exception();
+            Release(coming.memory);
+        }
+        return true;
+    });
+});
+
+} // namespace
+
+void TextureStore::TakeMemory()
+{
+    static_cast<Memory&>(*this) = NewThings(info);
+    StorageFor(*this, *this)();
+    Attach(*this);
+}
+
+bool HasMemory(RenderTexture& target)
+{
+    gl::Use();
+    TextureStore& store = GpuAccess::Store<Texture>(target);
+    if (store.name)
+        return true;
+    constexpr int64_t LARGE = 4 << 20;              // bytes; less is found at once
+    const int64_t samples = 1 + store.info.samples; // and depth, which is as large
+    const bool small = samples * store.width * store.height * PixelBytes(store.format) < LARGE;
+    if (small || std::ranges::count(Spares(), KindOf(store), &Spare::kind)) {
+        store.Allocate();
+        return true;
+    }
+    if (!std::ranges::count(AllComing(), KindOf(store), &Coming::kind)) {
+        store.levels = store.info.mipmaps ? LevelCount(store.width, store.height) : 1;
+        const TextureStore::Memory memory = NewThings(store.info);
+        AllComing().push_back(
+            {memory, KindOf(store), gl::LookForMemory(StorageFor(memory, store))});
+    }
+    return false;
 }
 
 void TextureStore::MakeReadable()
