@@ -190,10 +190,6 @@ void AddRemoveFaces::Done()
         batch.Do(UploadJob::Kind::AllocateVertices, mesh_vertices_total);
         gpu_valid_count_v = 0;
     }
-    const bool only_appends = !removed && invalidate_normals_only.empty();
-    SendVertexPages(batch);
-    batch.bounds = TotalBox();
-
     const bool new_triangles =
         m > mesh_triangles_total || m < (mesh_triangles_total - 9000) / 2 || all_anew;
     if (new_triangles) {
@@ -201,11 +197,14 @@ void AddRemoveFaces::Done()
         batch.Do(UploadJob::Kind::AllocateTriangles, mesh_triangles_total);
         cpu_valid_count_t = 0;
     }
+    const bool only_appends = !removed && invalidate_normals_only.empty();
+    SendVertexPages(batch);
+    batch.bounds = TotalBox();
+
     HiddenRanges hidden = CollectHiddenRanges();
     batch.beside =
         (new_vertices || only_appends) && (new_triangles || (!removed && hidden.empty()));
     batch.whole = new_vertices && new_triangles;
-    batch.large = mesh_vertices_total > MOST_IN_PLACE;
     const auto skipped_before = std::exchange(pages_skipping, {});
     page_upload_starts.resize(
         std::min(page_upload_starts.size(), std::size_t(cpu_valid_count_t >> PAGE_SHIFT)));
@@ -328,12 +327,12 @@ void AddRemoveFaces::SendVertexPages(PendingUploads::Batch& batch)
                       {back.u, back.v, source.Column<4>()[i]}};
         }
         invalidate_normals_only.erase(page);
-        ComputePageBox(page);
+        page_boxes[page] = BoxOf(page * PAGE_SIZE, page * PAGE_SIZE + count);
     }
     // Nothing is sent when only the last vertices went, but the bounds must not hold them.
     if (first_page >= vertices.PageCount() && vertices.Count() < boxed_count_v &&
         vertices.Count() > 0)
-        ComputePageBox(vertices.PageCount() - 1);
+        page_boxes.back() = BoxOf((vertices.PageCount() - 1) * PAGE_SIZE, vertices.Count());
     boxed_count_v = vertices.Count();
 
     for (int page : invalidate_normals_only)
@@ -343,15 +342,27 @@ void AddRemoveFaces::SendVertexPages(PendingUploads::Batch& batch)
     gpu_valid_count_v = vertices.Count();
 }
 
-void AddRemoveFaces::ComputePageBox(int page)
+BBox AddRemoveFaces::BoxOf(int first_vertex, int end) const
 {
-    const auto& points = vertices.PageAt(page).Column<0>();
-    Vector3 lowest = points[0].pos, highest = lowest;
-    for (int i = vertices.CountInPage(page) - 1; i > 0; --i) {
-        lowest = glm::min(lowest, points[i].pos);
-        highest = glm::max(highest, points[i].pos);
+    Vector3 lowest = GetVertexPos(first_vertex), highest = lowest;
+    for (int i = first_vertex; i < end;) {
+        const CompactVertex* points = &GetCompactVertex(i);
+        const int count = std::min(end, (i | PAGE_MASK) + 1) - i; // those lie side by side
+        for (int k = 0; k < count; ++k) {
+            lowest = glm::min(lowest, points[k].pos);
+            highest = glm::max(highest, points[k].pos);
+        }
+        i += count;
     }
-    page_boxes[page] = BBox(lowest, highest);
+    return BBox(lowest, highest);
+}
+
+// Triangles and vertices come in the same order, face by face.
+BBox AddRemoveFaces::BoxOfTriangles(int page) const
+{
+    const int first = page * PAGE_SIZE;
+    auto [lowest, highest] = GetIndicesBounds({first, triangles.CountInPage(page)});
+    return BoxOf(lowest, highest + 1);
 }
 
 BBox AddRemoveFaces::TotalBox() const
@@ -399,20 +410,26 @@ AddRemoveFaces::HiddenRanges AddRemoveFaces::CollectHiddenRanges()
 void AddRemoveFaces::SendTrianglePages(PendingUploads::Batch& batch, const HiddenRanges& hidden)
 {
     int position = 0; // in the index buffer, in triangles
+    std::vector<TriangleRun> shown;
+    triangle_boxes.resize(triangles.PageCount());
     for (int page = 0; page < triangles.PageCount(); ++page) {
         int count = triangles.CountInPage(page);
         auto found = hidden.find(page);
         bool known = page < int(page_upload_starts.size());
         if (found == hidden.end() && known && page_upload_starts[page] == position) {
             position += count;
+            shown.push_back({count, triangle_boxes[page]});
             continue;
         }
         std::vector<int> switches;
         if (found != hidden.end())
             switches.assign(found->second.begin(), found->second.end());
         bool all_hidden = switches.size() == 2 && switches[0] == 0 && switches[1] >= count;
-        if (!all_hidden)
+        if (!all_hidden) {
             SendTriangles(batch, page, position, switches);
+            triangle_boxes[page] = BoxOfTriangles(page);
+            shown.push_back({count, triangle_boxes[page]});
+        }
         if (!known)
             page_upload_starts.resize(page + 1, -1);
         page_upload_starts[page] = all_hidden ? -1 : position;
@@ -427,8 +444,9 @@ void AddRemoveFaces::SendTrianglePages(PendingUploads::Batch& batch, const Hidde
                     sizeof(PackedTriangle));
         std::memset(batch.Write(MeshBuffer::Triangles, std::size_t(mesh_triangles_total) * 12, 4),
                     0, 4);
+        shown.push_back({1, {}});
     }
-    batch.Do(UploadJob::Kind::Triangles, std::max(position, 1));
+    batch.Draw(std::move(shown));
 }
 
 void AddRemoveFaces::SendTriangles(PendingUploads::Batch& batch, int page, int first,

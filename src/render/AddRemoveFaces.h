@@ -116,8 +116,9 @@ private:
     double still_to_come = 0;
     std::set<int> invalidate_normals_only; // pages
 
-    std::vector<BBox> page_boxes; // of vertices
-    int boxed_count_v = 0;        // vertices that the boxes were made for
+    std::vector<BBox> page_boxes;     // of vertices
+    std::vector<BBox> triangle_boxes; // of pages of triangles
+    int boxed_count_v = 0;            // vertices that the boxes were made for
     std::vector<std::vector<int>> pages_skipping;
     std::vector<int> page_upload_starts; // in the index buffer; -1: not there
 
@@ -127,7 +128,8 @@ private:
     void NoteChangesForColliders(int unchanged, bool removed,
                                  const std::vector<std::vector<int>>& skipped_before);
     void SendVertexPages(PendingUploads::Batch& batch);
-    void ComputePageBox(int page);
+    BBox BoxOf(int first_vertex, int end) const;
+    BBox BoxOfTriangles(int page) const;
     BBox TotalBox() const;
     using HiddenRanges = std::map<int, std::set<int>>; // page: positions where hiding switches
     HiddenRanges CollectHiddenRanges();

@@ -273,10 +273,17 @@ void ZozeRevezu::State::BuildCommandBuffers(ZozeRevezu& owner, const Matrix4x4& 
         }
         bool animated = ldr->GetAnimFlag(int(i));
         mesh.within = WhereDrawn(mesh, animated);
+        mesh.parts = mesh.buffers.at_rest;
+        if (animated) {
+            auto anywhere = std::make_shared<std::vector<MeshPart>>(*mesh.parts);
+            for (MeshPart& part : *anywhere)
+                part.bounds = mesh.within;
+            mesh.parts = std::move(anywhere);
+        }
         auto draw = [&, animated](CommandBuffer& commands, Ref<Material> material, int pass) {
             commands.SetKeyword(kw::ANIM_NO_BRANCH, !animated);
-            commands.Draw(mesh.buffers.mesh.Get(), 0, matrix, material, pass, mesh.mpb,
-                          mesh.within);
+            DrawParts(commands, mesh.buffers.mesh.Get(), mesh.parts, matrix, material, pass,
+                      mesh.mpb);
         };
 
         int kind = mesh.Kind();
@@ -430,8 +437,8 @@ void ZozeRevezu::State::BuildShadows(ZozeRevezu& owner)
             block = m.mpb;
         }
         block.Set(prop::FORCE_DITHERING, !pseudo ? 0 : pseudo_opaque_alpha < 1 ? 0.5f : 1);
-        commands.Draw(m.buffers.mesh.Get(), 0, Matrix4x4(1),
-                      (passthrough ? shadow_depth_back : shadow_depth).Get(), whole ? 0 : 1, block);
+        DrawParts(commands, m.buffers.mesh.Get(), m.parts, Matrix4x4(1),
+                  (passthrough ? shadow_depth_back : shadow_depth).Get(), whole ? 0 : 1, block);
     }
 }
 

@@ -1,5 +1,6 @@
 #include "render/ComputeBuffersUVQ.h"
 
+#include "engine/gpu/Memory.h"
 #include "render/GpuLayouts.h"
 
 using namespace engine;
@@ -41,6 +42,16 @@ void ComputeBuffersUVQ::AllocateEdges(int capacity)
     Renew(coming.Qs, (capacity + 1) / 2, 4, STORAGE);
 }
 
+bool ComputeBuffersUVQ::HasMemory()
+{
+    bool all = true;
+    for (const auto* buffer :
+         {&coming.vertices, &coming.normals, &coming.Qs, &coming.texcoords, &coming.triangles})
+        if (buffer->Get())
+            all &= engine::HasMemory(*buffer->Get());
+    return all;
+}
+
 GpuBuffer& ComputeBuffersUVQ::At(MeshBuffer buffer) const
 {
     auto newest = [](const Owned<GpuBuffer>& shown, const Owned<GpuBuffer>& coming) -> GpuBuffer& {
@@ -72,10 +83,16 @@ void ComputeBuffersUVQ::Write(MeshBuffer buffer, std::size_t first_byte,
         coming_vertex_count = std::max(coming_vertex_count, first + count);
 }
 
-void ComputeBuffersUVQ::SetTriangleCount(int count)
+void ComputeBuffersUVQ::SetTriangles(const std::vector<TriangleRun>& runs)
 {
-    triangle_count = count;
-    mesh->SetRange(0, 3 * count);
+    std::vector<MeshPart> parts;
+    triangle_count = 0;
+    for (const TriangleRun& run : runs) {
+        parts.push_back({3 * triangle_count, 3 * run.count, Bounds(run.bounds)});
+        triangle_count += run.count;
+    }
+    at_rest = std::make_shared<const std::vector<MeshPart>>(std::move(parts));
+    mesh->SetRange(0, 3 * triangle_count);
 }
 
 void ComputeBuffersUVQ::Show()

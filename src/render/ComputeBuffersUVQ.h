@@ -1,7 +1,7 @@
 #pragma once
 // The GPU's side of one big mesh: what its uploads go to. Main thread.
 
-#include "engine/gpu/Mesh.h"
+#include "engine/gpu/MeshParts.h"
 #include "render/Uploads.h"
 
 class ComputeBuffersUVQ final : public IMeshBuffers {
@@ -19,14 +19,16 @@ public:
     int vertex_count = 0; // faces: that were written; behind them lies anything
     // Faces: byte offset of the border bytes in `triangles`; edges: how many there are.
     int edges_count_or_borders_offset = 0;
-    int triangle_count = 0; // that are drawn
+    int triangle_count = 0;    // that are drawn
+    engine::MeshParts at_rest; // where they are
 
     void AllocateVertices(int capacity) override;
     void AllocateTriangles(int capacity) override;
     void AllocateEdges(int capacity) override;
+    bool HasMemory() override;
     void Write(MeshBuffer buffer, std::size_t first_byte,
                std::span<const std::uint8_t> bytes) override;
-    void SetTriangleCount(int triangles) override;
+    void SetTriangles(const std::vector<TriangleRun>& runs) override;
     void SetEdgeCount(int edges) override { edges_count_or_borders_offset = edges; }
     void Show() override;
 

@@ -19,6 +19,7 @@ struct DrawnMesh {
     bool nonempty = false, failed = false;                 // failed: the last upload threw
     BBox bounds;                                           // at rest
     engine::Bounds within;                                 // with what animations move
+    engine::MeshParts parts;                               // likewise
 
     explicit DrawnMesh(std::shared_ptr<MeshInfo> info) : info(std::move(info)) {}
     bool IsEdges() const { return info->transparent_sides == TransparentSides::Edges; }

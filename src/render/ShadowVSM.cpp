@@ -5,6 +5,8 @@
 
 #include "core/SentrySdk.h"
 #include "engine/frame/Frame.h"
+#include "engine/gpu/Memory.h"
+#include "engine/gpu/MeshParts.h"
 #include "engine/scene/Template.h"
 
 using namespace engine;
@@ -12,6 +14,8 @@ using namespace engine;
 ENGINE_COMPONENT(ShadowVSM)
 
 namespace {
+
+constexpr std::int64_t MOST_DRAWN = 3 * 300'000; // indices in one frame, beside the picture itself
 
 Format FirstSupported(std::initializer_list<Format> formats, const char* otherwise)
 {
@@ -29,8 +33,10 @@ bool ShadowVSM::UpdateShadowsFull(const ShadowParameters& parameters)
 {
     if (!Prepare(parameters))
         return false;
-    for (int level = numCascades - 1; level >= 0; --level)
-        ComputeCascade(parameters, level);
+    for (int level = numCascades - 1; level >= 0; --level) {
+        DrawCascade(parameters, level);
+        KeepCascade(parameters, level);
+    }
     Finish(parameters);
     depth = {}, blurred = {};
     return true;
@@ -50,9 +56,18 @@ ShadowVSM::UpdateShadowsIncrementalCascade(const ShadowParameters& parameters)
 
 bool ShadowVSM::Increment::Step()
 {
-    if (owner->TakeMemory())
+    if (!owner->HasMemory())
         return true;
-    owner->ComputeCascade(parameters, next_cascade);
+    if (drawn) {
+        const bool begins = *drawn == 0;
+        Portion portion(*drawn, MOST_DRAWN);
+        owner->DrawCascade(parameters, next_cascade, begins);
+        drawn = portion.Rest();
+        if (drawn || !begins)
+            return true;
+    }
+    owner->KeepCascade(parameters, next_cascade);
+    drawn = 0;
     if (next_cascade-- > 0)
         return true;
     owner->Finish(parameters);
@@ -92,7 +107,6 @@ bool ShadowVSM::Prepare(const ShadowParameters& parameters)
         Ref<Camera> camera = shadow_camera->Add<Camera>();
         camera->SetEnabled(false);
         camera->orthographic = true;
-        camera->clear = Clear::Color;
         camera->background = {0, 0, 0, 0};
         camera->culling_mask = 0; // only the command buffer draws
     }
@@ -149,19 +163,13 @@ void ShadowVSM::MakeCascadeTargets()
         (*target)->wrap_u = (*target)->wrap_v = Wrap::Clamp;
 }
 
-// For one target that has none yet: each is a frame's work. False: all have theirs.
-bool ShadowVSM::TakeMemory()
+bool ShadowVSM::HasMemory()
 {
     MakeCascadeTargets();
+    bool all = true;
     for (Ref<RenderTexture> target : {depth.Get(), blurred.Get(), render_back_target.Get()})
-        if (target->Lost()) {
-            blits->Clear();
-            blits->SetTarget(target);
-            blits->ClearTarget(true, true, Vector4(0));
-            Execute(*blits.Get());
-            return true;
-        }
-    return false;
+        all &= engine::HasMemory(*target);
+    return all;
 }
 
 void ShadowVSM::ReleaseIfIdle()
@@ -171,7 +179,7 @@ void ShadowVSM::ReleaseIfIdle()
         depth = {}, blurred = {};
 }
 
-void ShadowVSM::ComputeCascade(const ShadowParameters& parameters, int level)
+void ShadowVSM::DrawCascade(const ShadowParameters& parameters, int level, bool from_start)
 {
     SentrySdk::AddBreadcrumb("ComputeCascade " + std::to_string(level));
     Ref<Camera> camera = shadow_camera->Get<Camera>();
@@ -181,17 +189,21 @@ void ShadowVSM::ComputeCascade(const ShadowParameters& parameters, int level)
 
     MakeCascadeTargets();
     camera->target = depth.Get();
+    camera->clear = from_start ? Clear::Color : Clear::Nothing;
     SentrySdk::AddBreadcrumb("ComputeCascade render");
     if (parameters.renderCamera)
         parameters.renderCamera(camera);
     else
         camera->Render();
     camera->target = nullptr;
+}
 
+void ShadowVSM::KeepCascade(const ShadowParameters& parameters, int level)
+{
     SentrySdk::AddBreadcrumb("ComputeCascade post-process True");
     Blit(depth.Get(), blurred.Get(), "BLUR_Y");
     SentrySdk::AddBreadcrumb("ComputeCascade final");
-    blur_material->Set("FloorDepth", FloorDepth(*camera, parameters.floor));
+    blur_material->Set("FloorDepth", FloorDepth(*shadow_camera->Get<Camera>(), parameters.floor));
     float height = 1.0f / numCascades;
     Blit(blurred.Get(), render_back_target.Get(), "BLUR_LINEAR_AND_SQUARE_PART",
          {0, level * height, 1, height});

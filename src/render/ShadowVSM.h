@@ -22,8 +22,8 @@ public:
         std::optional<engine::Vector4> floor; // plane that takes them: normal upwards, and offset
         std::function<void(engine::Ref<engine::Camera>)> renderCamera; // none: Render()
     };
-    // An update that draws one cascade a step, while the old map stays in use. The first ones may
-    // only find memory.
+    // An update that takes a step for each cascade, and several when the model is large, while the
+    // old map stays in use. The first steps may only wait for memory.
     class Increment {
     public:
         bool Step(); // false: that was the last one, and the new map is in use
@@ -33,6 +33,7 @@ public:
         engine::Ref<ShadowVSM> owner;
         ShadowParameters parameters;
         int next_cascade = 0;
+        std::optional<std::int64_t> drawn = 0; // of that one: indices; none: all
     };
 
     // --- set in the template ---
@@ -69,9 +70,10 @@ private:
 
     bool Prepare(const ShadowParameters& parameters); // false: sizes that can't be
     void MakeCascadeTargets();
-    bool TakeMemory();
-    void ComputeCascade(const ShadowParameters& parameters, int level);
-    void Finish(const ShadowParameters& parameters); // the new map comes into use
+    bool HasMemory();
+    void DrawCascade(const ShadowParameters& parameters, int level, bool from_start = true);
+    void KeepCascade(const ShadowParameters& parameters, int level); // in the next map
+    void Finish(const ShadowParameters& parameters);                 // the new map comes into use
     void Blit(engine::Ref<engine::RenderTexture> source, engine::Ref<engine::RenderTexture> target,
               const char* keyword, engine::Rect area = {0, 0, 1, 1});
     engine::Owned<engine::RenderTexture> MakeBackTarget() const;

@@ -12,7 +12,7 @@ void UploadJob::Run(IMeshBuffers& buffers) const
     case Kind::Write:
         return buffers.Write(buffer, first_byte, {bytes.get(), size});
     case Kind::Triangles:
-        return buffers.SetTriangleCount(count);
+        return buffers.SetTriangles(runs);
     case Kind::Edges:
         return buffers.SetEdgeCount(count);
     }
@@ -23,6 +23,14 @@ void PendingUploads::Batch::Do(UploadJob::Kind kind, int count)
     UploadJob job;
     job.kind = kind;
     job.count = count;
+    jobs.push_back(std::move(job));
+}
+
+void PendingUploads::Batch::Draw(std::vector<TriangleRun> runs)
+{
+    UploadJob job;
+    job.kind = UploadJob::Kind::Triangles;
+    job.runs = std::move(runs);
     jobs.push_back(std::move(job));
 }
 
@@ -63,10 +71,9 @@ bool PendingUploads::Prepare(IMeshBuffers& buffers, std::size_t& budget)
             return true;                // all at once, then
         while (batch.jobs.size() > 1) { // the last one says how much is drawn
             const std::size_t size = batch.jobs.front().size;
-            if (size > budget)
+            if (size > budget || (size > 0 && !buffers.HasMemory()))
                 return false;
-            const bool finds_memory = batch.large && size > 0 && batch.jobs.front().first_byte == 0;
-            budget = finds_memory ? 0 : budget - size;
+            budget -= size;
             batch.jobs.front().Run(buffers);
             batch.jobs.pop_front(); // its bytes are the larger part of what a load needs
         }

@@ -11,6 +11,7 @@
 #include <memory>
 #include <mutex>
 #include <span>
+#include <vector>
 
 #include "core/BBox.h"
 #include "core/Pieces.h"
@@ -23,6 +24,11 @@ enum class MeshBuffer {
     EdgeWords, // edges: colour and animation, two bytes each
 };
 
+struct TriangleRun { // of one mesh, one after another
+    int count = 0;
+    BBox bounds; // at rest
+};
+
 class IMeshBuffers {
 public:
     virtual ~IMeshBuffers() = default;
@@ -30,9 +36,10 @@ public:
     virtual void AllocateVertices(int capacity) = 0;
     virtual void AllocateTriangles(int capacity) = 0;
     virtual void AllocateEdges(int capacity) = 0;
+    virtual bool HasMemory() = 0; // false: writes would have to wait for that of new buffers
     virtual void Write(MeshBuffer buffer, std::size_t first_byte,
                        std::span<const std::uint8_t> bytes) = 0;
-    virtual void SetTriangleCount(int triangles) = 0; // what is drawn, from the first one on
+    virtual void SetTriangles(const std::vector<TriangleRun>& runs) = 0; // all that is drawn
     virtual void SetEdgeCount(int edges) = 0;
     virtual void Show() = 0; // new buffers take the place of the old ones
 };
@@ -40,7 +47,8 @@ public:
 struct UploadJob {
     enum class Kind { AllocateVertices, AllocateTriangles, AllocateEdges, Write, Triangles, Edges };
     Kind kind = Kind::Write;
-    int count = 0; // all but Write
+    int count = 0;                 // all but Write and Triangles
+    std::vector<TriangleRun> runs; // Triangles
     MeshBuffer buffer = MeshBuffer::Vertices;
     std::size_t first_byte = 0, size = 0;
     std::unique_ptr<std::uint8_t[], Pieces::Deleter> bytes;
@@ -56,10 +64,10 @@ public:
         bool nonempty = false;
         BBox bounds;
         bool beside = false; // touches nothing that is drawn, but for the counts at its end
-        bool large = false;  // its new buffers are: to find memory for one is a frame's work
         bool whole = false;  // allocates and fills all buffers: what came before is in vain
 
         void Do(UploadJob::Kind kind, int count);
+        void Draw(std::vector<TriangleRun> runs);
         // Bytes to fill in before the batch is added.
         std::uint8_t* Write(MeshBuffer buffer, std::size_t first_byte, std::size_t size);
     };

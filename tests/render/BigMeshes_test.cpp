@@ -118,13 +118,18 @@ TEST(BigMeshes, DrawsWhatAPlainListSaysAfterRandomChanges)
         gpu.Flush(feed.Faces());
         // Each face's triangles as they are drawn, without those that have no size.
         std::map<int, int> drawn, animation;
-        for (int i = 0; i < gpu.triangle_count; ++i) {
+        auto run = gpu.runs.begin();
+        for (int i = 0, end = run->count; i < gpu.triangle_count; ++i) {
+            if (i == end)
+                end += (++run)->count;
             PackedTriangle t = gpu.Triangle(i);
             if (t.v1 == t.v2 && t.v2 == t.v3)
                 continue;
             Vector3 a = gpu.vertices.at(t.v1).pos, b = gpu.vertices.at(t.v2).pos;
             ASSERT_EQ(a.x, b.x);
             ASSERT_EQ(a.x, gpu.vertices.at(t.v3).pos.x);
+            for (int corner : {t.v1, t.v2, t.v3})
+                ASSERT_TRUE(run->bounds.Contains(gpu.vertices.at(corner).pos));
             ++drawn[int(a.x)];
             animation[int(a.x)] = gpu.normals.at(t.v1) >> 9 & 127;
         }

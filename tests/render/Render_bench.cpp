@@ -37,11 +37,12 @@ public:
     void AllocateVertices(int n) override { allocated += std::size_t(n) * 44; }
     void AllocateTriangles(int n) override { allocated += std::size_t(n) * 13; }
     void AllocateEdges(int n) override { allocated += std::size_t(n) * 26; }
+    bool HasMemory() override { return true; }
     void Write(MeshBuffer, std::size_t, std::span<const std::uint8_t> bytes) override
     {
         sent += bytes.size();
     }
-    void SetTriangleCount(int) override {}
+    void SetTriangles(const std::vector<TriangleRun>&) override {}
     void SetEdgeCount(int) override {}
     void Show() override {}
     void Flush(IAdder& adder)

@@ -16,6 +16,7 @@ public:
     std::vector<std::uint32_t> index_words; // triangles, then border bytes
     std::vector<EdgeSegment> edges;
     std::vector<std::uint32_t> edge_words;
+    std::vector<TriangleRun> runs;
     std::size_t bytes_written = 0;
 
     bool nonempty = false;
@@ -54,6 +55,7 @@ public:
         edges.assign(capacity, {});
         edge_words.assign((capacity + 1) / 2, 0xDDDDDDDD);
     }
+    bool HasMemory() override { return true; }
     void Write(MeshBuffer buffer, std::size_t first, std::span<const std::uint8_t> bytes) override
     {
         auto copy = [&](auto& target) {
@@ -76,7 +78,13 @@ public:
             return copy(edge_words);
         }
     }
-    void SetTriangleCount(int triangles) override { triangle_count = triangles; }
+    void SetTriangles(const std::vector<TriangleRun>& shown) override
+    {
+        runs = shown;
+        triangle_count = 0;
+        for (const TriangleRun& run : shown)
+            triangle_count += run.count;
+    }
     void SetEdgeCount(int edges) override { edge_count = edges; }
     void Show() override {}
 };

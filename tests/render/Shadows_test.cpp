@@ -35,8 +35,7 @@ protected:
             .Polygon({{-4, 0, -4}, {4, 0, -4}, {4, 0, 4}, {-4, 0, 4}}, {0, 1, 0}, 1)
             .Polygon({{0, 1, 0}, {1, 1, 0}, {1, 1, 1}, {0, 1, 1}}, {0, 1, 0}, 11, material);
     }
-    // Its first map finds memory for three targets, the second for one more; each takes a frame.
-    static constexpr int CASCADES = 6, FIRST_MEMORY = 3, SECOND_MEMORY = 1;
+    static constexpr int CASCADES = 6;
     // Frames until the map is complete; how many it took.
     int FinishMap()
     {
@@ -69,7 +68,7 @@ TEST_F(Shadows, FallOnTheFloorWhenTheMapIsComplete)
     auto [shade, light] = ShadeAndSun();
     EXPECT_EQ(shade, light); // until the first map exists, everything is lit
     shadows->RecomputeIncremental();
-    EXPECT_EQ(FinishMap(), FIRST_MEMORY + CASCADES);
+    EXPECT_EQ(FinishMap(), CASCADES);
     std::tie(shade, light) = ShadeAndSun();
     EXPECT_LT(shade, light * 0.9f);
     LookFrom({4, 4, -5}, {35, -35, 0});
@@ -140,8 +139,8 @@ TEST_F(Shadows, ARequestDuringAnUpdateLeadsToOneMore)
     Draw();
     shadows->RecomputeIncremental();
     shadows->RecomputeIncremental();
-    EXPECT_EQ(FinishMap(), FIRST_MEMORY + CASCADES - 1);
-    EXPECT_EQ(FinishMap(), SECOND_MEMORY + CASCADES);
+    EXPECT_EQ(FinishMap(), CASCADES - 1);
+    EXPECT_EQ(FinishMap(), CASCADES);
     EXPECT_EQ(FinishMap(), 0);
 }
 
