@@ -3,6 +3,7 @@
 #include <EGL/egl.h>
 #include <EGL/eglext.h>
 #include <GLES2/gl2ext.h>
+#include <malloc.h>
 
 #include <fstream>
 #include <mutex>
@@ -56,8 +57,19 @@ void ReverseDepth()
     reversed_depth = glGetError() == GL_NO_ERROR;
 }
 
+// A renderer in software takes up to 100 MB for a picture of many triangles, and gives them back
+// behind it. To get them from the system anew takes longer than to draw.
+void KeepFreedMemory()
+{
+#ifdef M_TRIM_THRESHOLD // of the GNU library; what it sets by itself grows to the first of them
+    mallopt(M_MMAP_THRESHOLD, 32 << 20);
+    mallopt(M_TRIM_THRESHOLD, 128 << 20);
+#endif
+}
+
 void MakeContext()
 {
+    KeepFreedMemory();
     // A window that was opened before the first use brings its own context.
     if (eglGetCurrentContext() == EGL_NO_CONTEXT) {
         auto get_display = reinterpret_cast<PFNEGLGETPLATFORMDISPLAYEXTPROC>(
