@@ -64,9 +64,9 @@ public:
         std::nth_element(times.begin(), times.begin() + 15, times.end());
         return times[15];
     }
-    void Look(int down) // degrees
+    void Look(int down) // degrees; from high above, where all of a model is in view
     {
-        stage.Do(R"({"do":"head","position":[0,1.6,0],"rotation":[)" + std::to_string(down) +
+        stage.Do(R"({"do":"head","position":[0,30,0],"rotation":[)" + std::to_string(down) +
                  ",0,0]}");
     }
 
