@@ -1,8 +1,8 @@
 #include "standalone/StandaloneHandler.h"
 
-#include <condition_variable>
 #include <filesystem>
 
+#include "core/InMainThread.h"
 #include "core/Offered.h"
 #include "core/SceneLoader.h"
 #include "engine/frame/Log.h"
@@ -303,24 +303,6 @@ void StandaloneHandler::ExecuteOperations(const RecordList& descriptions)
         });
 }
 
-void StandaloneHandler::WaitForOneShotEvents()
-{
-    struct Signal {
-        std::mutex lock;
-        std::condition_variable changed;
-        bool done = false; // guarded by `lock`
-    };
-    auto signal = std::make_shared<Signal>();
-    SceneLoader::OneShotEvent([signal] {
-        std::lock_guard hold(signal->lock);
-        signal->done = true;
-        signal->changed.notify_all();
-    });
-    // Whoever ends this thread runs posted actions until it has ended (GeomBkgndThread::RShutdown).
-    std::unique_lock hold(signal->lock);
-    signal->changed.wait(hold, [&] { return signal->done; });
-}
-
 // ── What the person sees ──
 
 void StandaloneHandler::PostForModel(std::function<void()> action) const
@@ -404,7 +386,7 @@ std::shared_ptr<SourceMaterial> StandaloneHandler::Th_GetSourceMaterial(const st
     auto found = std::make_shared<std::shared_ptr<SourceMaterial>>();
     PostForModel(
         [found, name] { *found = SceneLoader::Get<Materials>()->GetSourceMaterialByName(name); });
-    WaitForOneShotEvents();
+    RunInMainThread([] {}); // behind it
     return *found;
 }
 

@@ -44,9 +44,6 @@ public:
     std::string local_filename() const;
     void set_local_filename(const std::string& path);
 
-    // Not the main thread: until that one has run all that was posted before.
-    static void WaitForOneShotEvents();
-
     // ── IOpEditorCallback, what the person sees ──
 
     void Th_Feedback(int id) override;
