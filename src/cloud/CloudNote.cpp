@@ -60,10 +60,10 @@ void NoteEdgeCollection::RemoveEdge(Vector3 p1, Vector3 p2)
 {
     const BBox look(glm::min(p1, p2), glm::max(p1, p2));
     std::shared_ptr<BVHNodeBase> match;
-    bvh_tree->LocateSelect([&](BVHNodeBase& node) -> std::optional<bool> {
+    bvh_tree->LocateSelect([&](const BVH::Child& node) -> std::optional<bool> {
         if (!node.IsLeaf())
             return node.bbox().Contains(look);
-        const RecEdge edge = static_cast<const NoteEdge&>(node).Record();
+        const RecEdge edge = node.As<const NoteEdge>().Record();
         if (SquaredDistance(edge.p1, p1) >= SAME_SQUARE ||
             SquaredDistance(edge.p2, p2) >= SAME_SQUARE)
             return false;
@@ -81,7 +81,7 @@ std::vector<NoteEdgeCollection::RecEdge> NoteEdgeCollection::RemoveEdges(Vector3
 {
     const auto limit = float(distance_max * distance_max);
     std::vector<std::shared_ptr<BVHNodeBase>> near;
-    bvh_tree->LocateSelect([&](BVHNodeBase& node) -> std::optional<bool> {
+    bvh_tree->LocateSelect([&](const BVH::Child& node) -> std::optional<bool> {
         const bool within = NoteRibbons::SqrDistance(node, position) < limit;
         if (within && node.IsLeaf())
             near.push_back(node.Shared());
@@ -122,9 +122,9 @@ void NoteEdgeCollection::OnLateFrame()
         NoteRibbons::CreateRendererLine(edgesMesh.Get(), color, transform);
     }
     NoteRibbons::BrokenLineRenderer ribbons(edgesMesh.Get());
-    bvh_tree->LocateSelect([&](BVHNodeBase& node) -> std::optional<bool> {
+    bvh_tree->LocateSelect([&](const BVH::Child& node) -> std::optional<bool> {
         if (node.IsLeaf()) {
-            const RecEdge edge = static_cast<const NoteEdge&>(node).Record();
+            const RecEdge edge = node.As<const NoteEdge>().Record();
             ribbons.AddBrokenLine(std::array{edge.p1, edge.p2}, edge.scale_adj);
         }
         return true;

@@ -1,6 +1,8 @@
 #include "core/BVH.h"
 
 #include <algorithm>
+#include <array>
+#include <atomic>
 #include <cmath>
 #include <exception>
 #include <limits>
@@ -12,10 +14,10 @@
 
 // Reading and changing nodes
 //
-// A search reads what belongs together (the six sides of a box, both children) between two looks at
-// `changes`, and begins again if the writer was there meanwhile. All loads and stores in between
-// are atomic with acquire and release, so that neither look can slip to the other side of them.
-// Nobody takes a lock, so searches don't slow each other down.
+// A search reads both children of a node, with their boxes, between two looks at `changes`, and
+// begins again if the writer was there meanwhile. All loads and stores in between are atomic with
+// acquire and release, so that neither look can slip to the other side of them. Nobody takes a
+// lock, so searches don't slow each other down.
 
 namespace {
 
@@ -25,46 +27,6 @@ constexpr auto RELEASE = std::memory_order_release;
 
 // How much taller than its sibling a subtree may be. Sorted input would otherwise make a list.
 constexpr int MAX_OVERHANG = 26;
-
-template <class Read>
-auto ReadConsistently(const std::atomic<std::uint32_t>& changes, Read read)
-{
-    for (int tries = 1;; ++tries) {
-        const std::uint32_t before = changes.load(ACQUIRE);
-        auto result = read();
-        if (before % 2 == 0 && changes.load(RELAXED) == before)
-            return result;
-        if (tries % 64 == 0) // the writer lost its processor in the middle
-            std::this_thread::yield();
-    }
-}
-
-template <class Write>
-void Change(std::atomic<std::uint32_t>& changes, Write write)
-{
-    const std::uint32_t before = changes.load(RELAXED);
-    changes.store(before + 1, RELAXED);
-    write();
-    changes.store(before + 2, RELEASE);
-}
-
-// The order is a template parameter: one that is known only at run time costs as much as the
-// strongest.
-template <std::memory_order order>
-BBox LoadBox(const std::array<std::atomic<float>, 6>& box)
-{
-    return {{box[0].load(order), box[1].load(order), box[2].load(order)},
-            {box[3].load(order), box[4].load(order), box[5].load(order)}};
-}
-
-template <std::memory_order order>
-void StoreBox(std::array<std::atomic<float>, 6>& to, const BBox& box)
-{
-    for (int i = 0; i < 3; ++i) {
-        to[i].store(box.min[i], order);
-        to[i + 3].store(box.max[i], order);
-    }
-}
 
 bool IsFinite(engine::Vector3 v)
 {
@@ -91,96 +53,142 @@ float SumOfSides(engine::Vector3 size)
 
 } // namespace
 
-BVHNodeBase::BVHNodeBase(const BBox& box) : in_tree()
-{
-    StoreBox<RELAXED>(this->box, box);
-}
-
-BVHNodeBase::~BVHNodeBase()
-{
-    if (IsLeaf())
-        in_tree.~shared_ptr();
-}
-
-BBox BVHNodeBase::bbox() const
-{
-    return ReadConsistently(changes, [this] { return LoadBox<ACQUIRE>(box); });
-}
-
-void BVHNodeBase::SetBBox(const BBox& box)
-{
-    Change(changes, [&] { StoreBox<RELEASE>(this->box, box); });
-}
-
-// An inner node. Both children are always there.
-class BVHNode final : public BVHNodeBase {
+// One of the tree's own boxes. It knows those of its children, and its parent knows its own.
+class BVHNode final : public BVHPart {
 public:
-    BVHNode(BVHNodeBase* left, BVHNodeBase* right, BVHNode* parent)
-        : BVHNodeBase(BBox::Union(Box(left), Box(right)))
+    using Child = BVH::Child;
+
+    BVHNode() = default;
+    BVHNode(const Child& left, const Child& right)
     {
-        in_tree.~shared_ptr();
-        new (&children) std::array<std::atomic<BVHNodeBase*>, 2>;
-        children[0].store(left, RELAXED);
-        children[1].store(right, RELAXED);
-        height.store(1 + std::max(Height(left), Height(right)), RELAXED);
-        bvh_parent = parent;
+        Store<RELAXED>(0, left);
+        Store<RELAXED>(1, right);
+        left.part->bvh_parent = right.part->bvh_parent = this;
     }
 
     struct Children {
-        BVHNodeBase *left, *right;
+        Child left, right;
     };
     Children VolatileRead() const
     { // any thread: a matching pair
-        return ReadConsistently(changes, [this] {
-            return Children{children[0].load(ACQUIRE), children[1].load(ACQUIRE)};
-        });
+        for (int tries = 1;; ++tries) {
+            const std::uint32_t before = changes.load(ACQUIRE);
+            const Children children{Load<ACQUIRE>(0), Load<ACQUIRE>(1)};
+            if (before % 2 == 0 && changes.load(RELAXED) == before)
+                return children;
+            if (tries % 64 == 0) // the writer lost its processor in the middle
+                std::this_thread::yield();
+        }
+    }
+
+    // Lets its memory come while the search does something else.
+    void Prefetch() const
+    {
+        __builtin_prefetch(this);
+        __builtin_prefetch(&parts);
     }
 
     // The writer's view.
-    Children Own() const { return {children[0].load(RELAXED), children[1].load(RELAXED)}; }
-    static BBox Box(const BVHNodeBase* node) { return LoadBox<RELAXED>(node->box); }
-    static int Height(const BVHNodeBase* node) { return node->height.load(RELAXED); }
-    void SetHeight(int value) { height.store(value, RELAXED); }
+    Children Own() const { return {Load<RELAXED>(0), Load<RELAXED>(1)}; }
+    int Overhang() const { return std::abs(heights[0].load(RELAXED) - heights[1].load(RELAXED)); }
+    Child AsChild()
+    {
+        const auto [left, right] = Own();
+        Child child;
+        child.box = BBox::Union(left.box, right.box);
+        child.part = this;
+        child.height = 1 + std::max(left.height, right.height);
+        return child;
+    }
+    Child InParent() const { return bvh_parent->Load<RELAXED>(bvh_parent->SideOf(this)); }
+
+    // Puts the new child, complete with all below it, where searches find it.
+    void Replace(const BVHPart* old_child, const Child& new_child)
+    {
+        const int side = SideOf(old_child);
+        const std::uint32_t before = changes.load(RELAXED);
+        changes.store(before + 1, RELAXED);
+        Store<RELEASE>(side, new_child);
+        changes.store(before + 2, RELEASE);
+        if (new_child.part)
+            new_child.part->bvh_parent = this;
+    }
+
+private:
+    int SideOf(const BVHPart* child) const { return parts[0].load(RELAXED) == child ? 0 : 1; }
+
+    // The order is a template parameter: one that is known only at run time costs as much as the
+    // strongest.
+    template <std::memory_order order>
+    Child Load(int side) const
+    {
+        const auto& box = boxes[side];
+        Child child;
+        child.box = {{box[0].load(order), box[1].load(order), box[2].load(order)},
+                     {box[3].load(order), box[4].load(order), box[5].load(order)}};
+        child.part = parts[side].load(order);
+        child.height = heights[side].load(order);
+        return child;
+    }
+    template <std::memory_order order>
+    void Store(int side, const Child& child)
+    {
+        for (int i = 0; i < 3; ++i) {
+            boxes[side][i].store(child.box.min[i], order);
+            boxes[side][i + 3].store(child.box.max[i], order);
+        }
+        parts[side].store(child.part, order);
+        heights[side].store(std::uint16_t(child.height), order);
+    }
+
+    std::atomic<std::uint32_t> changes = 0; // odd while a child changes: read them again
+    std::array<std::atomic<std::uint16_t>, 2> heights{};
+    std::array<std::array<std::atomic<float>, 6>, 2> boxes{};
+    std::array<std::atomic<BVHPart*>, 2> parts{};
 };
-static_assert(sizeof(BVHNode) <= 56); // with the allocator's word, 64 bytes for each leaf
+static_assert(sizeof(BVHNode) <= 80); // there is nearly one for each leaf
+
+BVH::BVH() : top(std::make_unique<BVHNode>()) {}
 
 // ---- Changing the tree
 
 void BVH::AddObject(std::shared_ptr<BVHNodeBase> new_object)
 {
-    BVHNodeBase* leaf = Enter(std::move(new_object));
-    if (root.load(RELAXED))
-        Pair(FindSibling(BVHNode::Box(leaf)), leaf);
+    const Child leaf = Enter(std::move(new_object));
+    if (leaves > 1)
+        Pair(FindSibling(leaf.box), leaf);
     else
-        root.store(leaf, RELEASE);
+        top->Replace(nullptr, leaf);
 }
 
 // Whoever gets it back puts it into the tree.
-BVHNodeBase* BVH::Enter(std::shared_ptr<BVHNodeBase> new_object)
+BVH::Child BVH::Enter(std::shared_ptr<BVHNodeBase> new_object)
 {
-    BVHNodeBase* leaf = new_object.get();
-    const BBox box = BVHNode::Box(leaf);
+    BVHNodeBase* object = new_object.get();
+    const BBox& box = object->box;
     if (!IsFinite(box.min) || !IsFinite(box.max))
         throw std::invalid_argument("the index takes no box that isn't finite: " + box.ToString());
-    if (leaf->bvh_parent || leaf == root.load(RELAXED))
+    if (object->bvh_parent)
         throw std::logic_error("the leaf is in a tree already");
-    while (leaf->insertions == std::numeric_limits<std::uint16_t>::max()) {
+    while (object->insertions == std::numeric_limits<std::uint16_t>::max()) {
         retired.Collect(); // an old search holds them all up
         std::this_thread::yield();
     }
-    if (leaf->insertions++ == 0)
-        leaf->in_tree = std::move(new_object);
+    if (object->insertions++ == 0)
+        object->in_tree = std::move(new_object);
     ++leaves;
+    Child leaf;
+    leaf.box = box;
+    leaf.part = object;
     return leaf;
 }
 
-void BVH::Pair(BVHNodeBase* sibling, BVHNodeBase* subtree)
+void BVH::Pair(const Child& sibling, const Child& subtree)
 {
-    BVHNode* parent = most_recent_node = sibling->bvh_parent;
-    auto* node = new BVHNode(sibling, subtree, parent);
-    sibling->bvh_parent = subtree->bvh_parent = node;
-    Link(parent, sibling, node);
-    if (std::abs(BVHNode::Height(sibling) - BVHNode::Height(subtree)) > MAX_OVERHANG)
+    BVHNode* parent = most_recent_node = sibling.part->bvh_parent;
+    auto* node = new BVHNode(sibling, subtree);
+    parent->Replace(sibling.part, node->AsChild());
+    if (node->Overhang() > MAX_OVERHANG)
         node = Lift(node);
     UpdateBounds(node->bvh_parent);
     retired.Collect();
@@ -188,7 +196,7 @@ void BVH::Pair(BVHNodeBase* sibling, BVHNodeBase* subtree)
 
 // Half of the leaves on either side of each split, so it is no deeper than the logarithm of their
 // number.
-BVHNodeBase* BVH::Balanced(std::span<Centered> leaves)
+BVH::Child BVH::Balanced(std::span<Centered> leaves)
 {
     if (leaves.size() == 1)
         return leaves.front().leaf;
@@ -203,35 +211,33 @@ BVHNodeBase* BVH::Balanced(std::span<Centered> leaves)
                          return a.center[axis] != b.center[axis] ? a.center[axis] < b.center[axis]
                                                                  : a.order < b.order;
                      });
-    BVHNodeBase *left = Balanced(leaves.first(half)), *right = Balanced(leaves.subspan(half));
-    auto* node = new BVHNode(left, right, nullptr);
-    left->bvh_parent = right->bvh_parent = node;
-    return node;
+    const Child left = Balanced(leaves.first(half)), right = Balanced(leaves.subspan(half));
+    return (new BVHNode(left, right))->AsChild();
 }
 
 // The node to pair a new leaf with.
-BVHNodeBase* BVH::FindSibling(const BBox& box)
+BVH::Child BVH::FindSibling(const BBox& box)
 {
-    BVHNodeBase* node = most_recent_node ? most_recent_node : root.load(RELAXED);
-    while (node->bvh_parent && !BVHNode::Box(node).Contains(box))
-        node = node->bvh_parent;
+    const BVHNode* start = most_recent_node;
+    while (start && start->bvh_parent && !start->InParent().box.Contains(box))
+        start = start->bvh_parent;
+    Child node = start && start->bvh_parent ? start->InParent() : top->Own().left;
 
     const float own_cost = SA(box.max - box.min);
-    while (!node->IsLeaf()) {
-        auto [left, right] = static_cast<BVHNode*>(node)->Own();
-        const BBox left_box = BVHNode::Box(left), right_box = BVHNode::Box(right);
-        const bool in_left = left_box.Contains(box), in_right = right_box.Contains(box);
+    while (!node.IsLeaf()) {
+        const auto [left, right] = static_cast<BVHNode*>(node.part)->Own();
+        const bool in_left = left.box.Contains(box), in_right = right.box.Contains(box);
         bool go_left;
         if (in_left || in_right) {
             go_left = in_left && in_right ? !_NextRandomBit() : in_left;
         } else {
-            const engine::Vector3 left_size = left_box.max - left_box.min,
-                                  right_size = right_box.max - right_box.min,
-                                  left_grown = BBox::SizeOfUnion(left_box, box),
-                                  right_grown = BBox::SizeOfUnion(right_box, box);
+            const engine::Vector3 left_size = left.box.max - left.box.min,
+                                  right_size = right.box.max - right.box.min,
+                                  left_grown = BBox::SizeOfUnion(left.box, box),
+                                  right_grown = BBox::SizeOfUnion(right.box, box);
             const float cost_left = SA(right_size) + SA(left_grown),
                         cost_right = SA(left_size) + SA(right_grown);
-            if (own_cost + SA(BBox::SizeOfUnion(left_box, right_box)) <
+            if (own_cost + SA(BBox::SizeOfUnion(left.box, right.box)) <
                 0.3f * std::min(cost_left, cost_right))
                 break;
             if (cost_left != cost_right) {
@@ -247,39 +253,22 @@ BVHNodeBase* BVH::FindSibling(const BBox& box)
     return node;
 }
 
-// Puts the new child, complete with all below it, where searches find it.
-void BVH::Link(BVHNode* parent, BVHNodeBase* old_child, BVHNodeBase* new_child)
-{
-    if (!parent) {
-        root.store(new_child, RELEASE);
-        return;
-    }
-    const int side = parent->Own().left == old_child ? 0 : 1;
-    Change(parent->changes, [&] { parent->children[side].store(new_child, RELEASE); });
-}
-
 // Refits boxes and heights from the node upwards, as far as anything changes.
 void BVH::UpdateBounds(BVHNode* node)
 {
-    bool box_changes = true;
-    for (bool height_changes = true; node && (box_changes || height_changes);
-         node = node->bvh_parent) {
-        auto [left, right] = node->Own();
-        if (std::abs(BVHNode::Height(left) - BVHNode::Height(right)) > MAX_OVERHANG) {
+    for (; node->bvh_parent; node = node->bvh_parent) {
+        if (node->Overhang() > MAX_OVERHANG) {
             node = Lift(node);
-            box_changes = height_changes = true;
             continue;
         }
-        if (box_changes) {
-            const BBox old_box = BVHNode::Box(node),
-                       box = BBox::Union(BVHNode::Box(left), BVHNode::Box(right));
-            box_changes = !NearlyEqual(box, old_box);
-            if (box_changes)
-                node->SetBBox(box);
+        const Child known = node->InParent();
+        Child now = node->AsChild();
+        if (NearlyEqual(now.box, known.box)) {
+            if (now.height == known.height)
+                return;
+            now.box = known.box;
         }
-        const int height = 1 + std::max(BVHNode::Height(left), BVHNode::Height(right));
-        height_changes = height != BVHNode::Height(node);
-        node->SetHeight(height);
+        node->bvh_parent->Replace(node, now);
     }
 }
 
@@ -288,45 +277,42 @@ void BVH::UpdateBounds(BVHNode* node)
 BVHNode* BVH::Lift(BVHNode* node)
 {
     auto [tall, c] = node->Own();
-    if (BVHNode::Height(tall) < BVHNode::Height(c))
+    if (tall.height < c.height)
         std::swap(tall, c);
-    auto [a, b] = static_cast<BVHNode*>(tall)->Own();
-    if (BVHNode::Height(a) < BVHNode::Height(b))
+    auto* tall_node = static_cast<BVHNode*>(tall.part);
+    auto [a, b] = tall_node->Own();
+    if (a.height < b.height)
         std::swap(a, b);
 
-    auto* lower = new BVHNode(b, c, nullptr);
-    auto* upper = new BVHNode(a, lower, node->bvh_parent);
-    lower->bvh_parent = a->bvh_parent = upper;
-    b->bvh_parent = c->bvh_parent = lower;
-    Link(upper->bvh_parent, node, upper);
+    BVHNode* parent = node->bvh_parent;
+    auto* lower = new BVHNode(b, c);
+    auto* upper = new BVHNode(a, lower->AsChild());
+    parent->Replace(node, upper->AsChild());
 
     most_recent_node = nullptr; // may be one of the two
-    for (BVHNodeBase* old : {static_cast<BVHNodeBase*>(node), tall})
+    for (BVHNode* old : {node, tall_node})
         retired.Add(old, [](void* old) { delete static_cast<BVHNode*>(old); });
     return upper;
 }
 
 void BVH::RemoveObject(BVHNodeBase& old_object)
 {
-    BVHNodeBase* leaf = &old_object;
-    BVHNode* parent = leaf->bvh_parent;
-    if (!parent && leaf != root.load(RELAXED))
+    BVHNode* parent = old_object.bvh_parent;
+    if (!parent)
         return;
     --leaves;
     most_recent_node = nullptr;
-    leaf->bvh_parent = nullptr;
-    if (!parent) {
-        root.store(nullptr, RELEASE);
+    old_object.bvh_parent = nullptr;
+    if (parent == top.get()) {
+        parent->Replace(&old_object, {});
     } else {
-        auto [left, right] = parent->Own();
-        BVHNodeBase* sibling = left == leaf ? right : left;
+        const auto [left, right] = parent->Own();
         BVHNode* grandparent = parent->bvh_parent;
-        sibling->bvh_parent = grandparent;
-        Link(grandparent, parent, sibling);
+        grandparent->Replace(parent, left.part == &old_object ? right : left);
         UpdateBounds(grandparent);
         retired.Add(parent, [](void* parent) { delete static_cast<BVHNode*>(parent); });
     }
-    retired.Add(leaf, [](void* leaf) { Release(static_cast<BVHNodeBase*>(leaf)); });
+    retired.Add(&old_object, [](void* leaf) { Release(static_cast<BVHNodeBase*>(leaf)); });
     retired.Collect();
 }
 
@@ -345,27 +331,28 @@ void BVH::Release(BVHNodeBase* leaf)
 
 BVH::~BVH()
 {
-    std::vector<BVHNodeBase*> rest;
-    if (BVHNodeBase* node = root.load(RELAXED))
-        rest.push_back(node);
+    std::vector<Child> rest{top->Own().left};
     while (!rest.empty()) {
-        BVHNodeBase* node = rest.back();
+        const Child node = rest.back();
         rest.pop_back();
-        node->bvh_parent = nullptr;
-        if (node->IsLeaf()) {
-            Release(node);
+        if (!node.part)
+            continue; // the tree is empty
+        node.part->bvh_parent = nullptr;
+        if (node.IsLeaf()) {
+            Release(&node.As<BVHNodeBase>());
         } else {
-            auto [left, right] = static_cast<BVHNode*>(node)->Own();
+            auto* own = static_cast<BVHNode*>(node.part);
+            const auto [left, right] = own->Own();
             rest.insert(rest.end(), {left, right});
-            delete static_cast<BVHNode*>(node);
+            delete own;
         }
     }
 }
 
 int BVH::Height() const
 {
-    const BVHNodeBase* node = root.load(RELAXED);
-    return node ? BVHNode::Height(node) : -1;
+    const Child root = top->Own().left;
+    return root.part ? root.height : -1;
 }
 
 int BVH::Random(int limit)
@@ -391,18 +378,18 @@ void BVH::ObjectsAdder::AddObjects(int count, FunctionRef<std::shared_ptr<BVHNod
     for (int i = 0; i < count; ++i)
         try {
             if (auto leaf = getter(i)) {
-                const engine::Vector3 center = BVHNode::Box(leaf.get()).Center();
-                entered.push_back({center, i, tree.Enter(std::move(leaf))});
+                const Child entered_leaf = tree.Enter(std::move(leaf));
+                entered.push_back({entered_leaf.box.Center(), i, entered_leaf});
             }
         } catch (...) {
             refused = std::current_exception();
         }
     if (!entered.empty()) {
-        BVHNodeBase* subtree = Balanced(entered);
-        if (BVHNodeBase* all = tree.root.load(RELAXED))
+        const Child subtree = Balanced(entered), all = tree.top->Own().left;
+        if (all.part)
             tree.Pair(all, subtree);
         else
-            tree.root.store(subtree, RELEASE);
+            tree.top->Replace(nullptr, subtree);
     }
     if (refused)
         std::rethrow_exception(refused);
@@ -428,59 +415,65 @@ void BVH::ObjectsAdder::AddScattered(int count,
 
 std::optional<BBox> BVH::GetBounds() const
 {
-    SearchSection searching;
-    const BVHNodeBase* node = root.load(ACQUIRE);
-    return node ? std::optional(node->bbox()) : std::nullopt;
+    const Child root = top->VolatileRead().left;
+    return root.part ? std::optional(root.box) : std::nullopt;
 }
 
 std::shared_ptr<BVHNodeBase> BVH::Locate(float distance_max, DistanceToNode locator) const
 {
     SearchSection searching;
-    BVHNodeBase* node = root.load(ACQUIRE);
-    if (!node || (node->IsLeaf() && !(locator(*node, distance_max) < distance_max)))
+    const Child root = top->VolatileRead().left;
+    if (!root.part || (root.IsLeaf() && !(locator(root, distance_max) < distance_max)))
         return nullptr;
-    HeapQ<BVHNodeBase*> nearest_first;
-    while (!node->IsLeaf()) {
-        auto [left, right] = static_cast<BVHNode*>(node)->VolatileRead();
-        for (BVHNodeBase* child : {left, right}) {
+    BVHPart *node = root.part, *nearest = root.IsLeaf() ? node : nullptr;
+    HeapQ<BVHPart*> nearest_first;
+    // Each leaf that goes in is nearer than those before, so that only the last one can come out.
+    while (node != nearest) {
+        const auto children = static_cast<BVHNode*>(node)->VolatileRead();
+        for (const Child* child : {&children.left, &children.right}) {
             const float distance = locator(*child, distance_max);
             if (!(distance < distance_max))
                 continue;
-            nearest_first.Push(distance, child);
-            if (child->IsLeaf())
+            nearest_first.Push(distance, child->part);
+            if (child->IsLeaf()) {
                 distance_max = distance;
+                nearest = child->part;
+            } else {
+                static_cast<BVHNode*>(child->part)->Prefetch();
+            }
         }
         if (nearest_first.Empty())
             return nullptr;
         node = nearest_first.Pop();
     }
-    return node->Shared();
+    return static_cast<BVHNodeBase*>(node)->in_tree;
 }
 
 void BVH::LocateSelect(SelectNode locator) const
 {
     SearchSection searching;
-    BVHNodeBase* node = root.load(ACQUIRE);
-    if (!node)
+    const Child root = top->VolatileRead().left;
+    if (!root.part)
         return;
-    if (node->IsLeaf()) {
-        locator(*node);
+    if (root.IsLeaf()) {
+        locator(root);
         return;
     }
-    std::vector<BVHNodeBase*> rest{node};
+    std::vector<BVHNode*> rest{static_cast<BVHNode*>(root.part)};
     while (!rest.empty()) {
-        node = rest.back();
+        const auto [left, right] = rest.back()->VolatileRead();
         rest.pop_back();
-        auto [left, right] = static_cast<BVHNode*>(node)->VolatileRead();
-        const std::optional<bool> enter_right = locator(*right);
+        const std::optional<bool> enter_right = locator(right);
         if (!enter_right)
             return;
-        const std::optional<bool> enter_left = locator(*left);
+        const std::optional<bool> enter_left = locator(left);
         if (!enter_left)
             return;
-        if (*enter_right && !right->IsLeaf())
-            rest.push_back(right);
-        if (*enter_left && !left->IsLeaf())
-            rest.push_back(left);
+        if (*enter_right && !right.IsLeaf()) {
+            rest.push_back(static_cast<BVHNode*>(right.part));
+            rest.back()->Prefetch();
+        }
+        if (*enter_left && !left.IsLeaf())
+            rest.push_back(static_cast<BVHNode*>(left.part));
     }
 }

@@ -3,8 +3,6 @@
 // it while any number of others search. It answers which leaf is nearest, and shows all leaves
 // below the boxes that a search selects.
 
-#include <array>
-#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -20,47 +18,38 @@
 class BVH;
 class BVHNode;
 
-// What searches are asked about. Derive your leaves from it and hold them by std::shared_ptr: a
-// tree shares in owning its leaves, and keeps a removed one until no search can be in it. The other
-// nodes are the tree's own boxes around all leaves below them.
-class BVHNodeBase {
+// Whatever hangs in a tree: a leaf, or one of the tree's own boxes.
+class BVHPart {
+    friend BVH;
+    friend BVHNode;
+    BVHNode* bvh_parent = nullptr; // the writer's; none outside of trees
+};
+
+// A leaf. Derive yours from it and hold them by std::shared_ptr: a tree shares in owning its
+// leaves, and keeps a removed one until no search can be in it.
+class BVHNodeBase : public BVHPart {
 public:
     BVHNodeBase(const BVHNodeBase&) = delete;
     BVHNodeBase& operator=(const BVHNodeBase&) = delete;
 
-    BBox bbox() const;             // any thread
-    void SetBBox(const BBox& box); // only while it is in no tree
-    bool IsLeaf() const { return height.load(std::memory_order_relaxed) == 0; }
-
-    // Within a search: the leaf to keep for later, as what it is.
-    template <class Leaf = BVHNodeBase>
-    std::shared_ptr<Leaf> Shared() const
-    {
-        return std::static_pointer_cast<Leaf>(in_tree);
-    }
+    const BBox& bbox() const { return box; }
+    void SetBBox(const BBox& new_box) { box = new_box; } // only while it is in no tree
 
 protected:
-    explicit BVHNodeBase(const BBox& box = {});
-    ~BVHNodeBase();
+    explicit BVHNodeBase(const BBox& box = {}) : box(box) {}
+    ~BVHNodeBase() = default;
 
 private:
     friend BVH;
-    friend BVHNode;
 
-    std::array<std::atomic<float>, 6> box;
-    std::atomic<std::uint32_t> changes = 0; // odd while box or children change: read them again
-    std::atomic<std::uint16_t> height = 0;  // of the subtree; 0 for a leaf
-    std::uint16_t insertions = 0;           // of a leaf, that searches may still know of
-    BVHNode* bvh_parent = nullptr;          // the writer's; none for the root and outside of trees
-    union {
-        std::array<std::atomic<BVHNodeBase*>, 2> children; // height > 0
-        std::shared_ptr<BVHNodeBase> in_tree; // a leaf: itself, until the last search is out of it
-    };
+    BBox box;
+    std::uint16_t insertions = 0;         // that searches may still know of
+    std::shared_ptr<BVHNodeBase> in_tree; // itself, until the last search is out of it
 };
 
 class BVH {
 public:
-    BVH() = default;
+    BVH();
     ~BVH(); // no search may be running
     BVH(const BVH&) = delete;
     BVH& operator=(const BVH&) = delete;
@@ -95,37 +84,63 @@ public:
     // ---- Any thread, also while the tree changes
     // A search may miss what is being inserted, and find what is being removed.
 
+    // What searches are asked about: a leaf, or a box around all leaves below. The box above knows
+    // its kind and place, so that one which is only rejected is never fetched from memory.
+    class Child {
+    public:
+        const BBox& bbox() const { return box; }
+        bool IsLeaf() const { return height == 0; }
+
+        // Only of a leaf; the second one to keep it for later.
+        template <class Leaf>
+        Leaf& As() const
+        {
+            return static_cast<Leaf&>(static_cast<BVHNodeBase&>(*part));
+        }
+        template <class Leaf = BVHNodeBase>
+        std::shared_ptr<Leaf> Shared() const
+        {
+            return std::static_pointer_cast<Leaf>(As<BVHNodeBase>().in_tree);
+        }
+
+    private:
+        friend BVH;
+        friend BVHNode;
+        BBox box;
+        BVHPart* part = nullptr; // none: there is no such child
+        int height = 0;          // of the subtree
+    };
+
     std::optional<BBox> GetBounds() const; // none for an empty tree
 
     // The leaf with the smallest distance below distance_max. The locator returns a leaf's true
     // distance, and for other nodes at most that of the nearest leaf below, usually the distance to
     // the box. It may stop computing once it knows that the result exceeds current_distance_max.
-    using DistanceToNode = FunctionRef<float(BVHNodeBase& node, float current_distance_max)>;
+    using DistanceToNode = FunctionRef<float(const Child& node, float current_distance_max)>;
     std::shared_ptr<BVHNodeBase> Locate(float distance_max, DistanceToNode locator) const;
 
     // Shows the locator both children of each node that it says yes to, beginning at the root. Its
     // answer about a leaf doesn't matter. One that returns std::nullopt ends the search.
-    using SelectNode = FunctionRef<std::optional<bool>(BVHNodeBase& node)>;
+    using SelectNode = FunctionRef<std::optional<bool>(const Child& node)>;
     void LocateSelect(SelectNode locator) const;
 
 private:
-    BVHNodeBase* Enter(std::shared_ptr<BVHNodeBase> new_object);
-    void Pair(BVHNodeBase* sibling, BVHNodeBase* subtree);
+    Child Enter(std::shared_ptr<BVHNodeBase> new_object);
+    void Pair(const Child& sibling, const Child& subtree);
     struct Centered {
         engine::Vector3 center;
         int order; // decides between equal ones
-        BVHNodeBase* leaf;
+        Child leaf;
     };
-    static BVHNodeBase* Balanced(std::span<Centered> leaves);
-    BVHNodeBase* FindSibling(const BBox& box);
-    void Link(BVHNode* parent, BVHNodeBase* old_child, BVHNodeBase* new_child);
+    static Child Balanced(std::span<Centered> leaves);
+    Child FindSibling(const BBox& box);
     void UpdateBounds(BVHNode* node);
     BVHNode* Lift(BVHNode* node);
     static void Release(BVHNodeBase* leaf);
     bool _NextRandomBit() { return Random(2) != 0; }
     int Random(int limit);
 
-    std::atomic<BVHNodeBase*> root = nullptr;
+    const std::unique_ptr<BVHNode> top; // above the root, which is its only child
     std::size_t leaves = 0;
     BVHNode* most_recent_node = nullptr; // where the last leaf went; the next one is often near
     std::vector<std::shared_ptr<BVHNodeBase>> pending_removes;

@@ -81,9 +81,9 @@ protected:
 };
 
 // The leaves of the geometry's index are all of this kind.
-inline AbstractGeometry& AsGeometry(BVHNodeBase& leaf)
+inline AbstractGeometry& AsGeometry(const BVH::Child& leaf)
 {
-    return static_cast<AbstractGeometry&>(leaf);
+    return leaf.As<AbstractGeometry>();
 }
 
 class FaceGeometry final : public AbstractGeometry {

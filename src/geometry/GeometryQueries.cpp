@@ -188,7 +188,7 @@ Geometry::BVHAccess::AllCurrentFacesAndEdgesNear(const std::vector<Vector3d>& ne
         return found;
     const PlacesInBoxes places(near_points, EPSILON);
 
-    _bvh_tree.LocateSelect([&](BVHNodeBase& node) -> std::optional<bool> {
+    _bvh_tree.LocateSelect([&](const BVH::Child& node) -> std::optional<bool> {
         if (node.IsLeaf()) {
             auto& geom = AsGeometry(node);
             if (geom.group_geom->is_active_self())
@@ -206,7 +206,7 @@ bool Geometry::BVHAccess::TryFindExactEdge(SymEdge& edge) const
     const PointFamily ends(static_cast<Vector3>(edge.v1), static_cast<Vector3>(edge.v2),
                            static_cast<float>(POINT_EPSILON));
     std::optional<SymEdge> found;
-    _bvh_tree.LocateSelect([&](BVHNodeBase& node) -> std::optional<bool> {
+    _bvh_tree.LocateSelect([&](const BVH::Child& node) -> std::optional<bool> {
         if (!node.IsLeaf())
             return node.bbox().TouchesAll(ends);
         auto& geom = AsGeometry(node);

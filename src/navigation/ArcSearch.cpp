@@ -216,7 +216,7 @@ std::shared_ptr<FaceGeometry> Parabola::IntersectInsideBVHTree(const BVH& bvh, f
                                                                int ignore) const
 {
     return std::static_pointer_cast<FaceGeometry>(
-        bvh.Locate(duration, [&](BVHNodeBase& node, float) -> float {
+        bvh.Locate(duration, [&](const BVH::Child& node, float) -> float {
             if (!node.IsLeaf())
                 return IntersectWithBBox(node.bbox());
             const AbstractGeometry& leaf = AsGeometry(node);

@@ -238,7 +238,7 @@ std::optional<Vector3d> NoteLines::HoverOverNodeLine(const Vector3d& position,
     const Vector3 hand(position);
     const auto found =
         bvh_tree->Locate(float(distance_max * distance_max),
-                         [&](BVHNodeBase& node, float) { return SqrDistance(node, hand); });
+                         [&](const BVH::Child& node, float) { return SqrDistance(node, hand); });
     if (!found)
         return std::nullopt;
     return Vector3d(static_cast<const NodeLinePoint&>(*found).GetClosestPoint(hand));
@@ -249,7 +249,7 @@ void NoteLines::HoverOverSegments(const Vector3d& position, double distance_max,
 {
     const Vector3 hand(position);
     const float limit = float(distance_max * distance_max);
-    bvh_tree->LocateSelect([&](BVHNodeBase& node) -> std::optional<bool> {
+    bvh_tree->LocateSelect([&](const BVH::Child& node) -> std::optional<bool> {
         if (SqrDistance(node, hand) >= limit)
             return false;
         if (node.IsLeaf())

@@ -162,11 +162,11 @@ void ContentEdit::VisitNear(const BBox& bbox, FunctionRef<void(const FaceEdgeRef
         });
     };
     auto search = [&](const BVH& tree) {
-        tree.LocateSelect([&](BVHNodeBase& node) -> std::optional<bool> {
+        tree.LocateSelect([&](const BVH::Child& node) -> std::optional<bool> {
             if (!node.bbox().Touches(bbox))
                 return false;
             if (node.IsLeaf())
-                visit(static_cast<BVHIndirectFedef&>(node).fedef);
+                visit(node.As<BVHIndirectFedef>().fedef);
             return true;
         });
     };

@@ -104,12 +104,12 @@ std::vector<SymEdge> PlaneDrawing::EdgesInside(const VertexBVH& tree, const Face
     };
     std::vector<SymEdge> inside;
     const BBox box = face.GetBBox();
-    tree.LocateSelect([&](BVHNodeBase& node) -> std::optional<bool> {
+    tree.LocateSelect([&](const BVH::Child& node) -> std::optional<bool> {
         if (!node.bbox().Touches(box))
             return false;
         if (!node.IsLeaf())
             return true;
-        const auto& vertex = static_cast<BVHVertex&>(node);
+        const auto& vertex = node.As<BVHVertex>();
         const Vector3d position = vertex.Position();
         if (!HasCorner(position) && !lies_inside(position))
             return true;

@@ -119,12 +119,12 @@ BVHVertex* VertexBVH::TryGetVertex(const Vector3d& point) const
     const double reach = 2 * POINT_EPSILON + largest * std::numeric_limits<float>::epsilon();
     if (reach > 2 * CELL_SIZE) { // kilometres out, where boxes span many cells
         BVHVertex* found = nullptr;
-        LocateSelect([&](BVHNodeBase& node) -> std::optional<bool> {
+        LocateSelect([&](const BVH::Child& node) -> std::optional<bool> {
             if (!node.bbox().Contains(engine::Vector3(point)))
                 return false;
             if (!node.IsLeaf())
                 return true;
-            found = static_cast<BVHVertex*>(&node);
+            found = &node.As<BVHVertex>();
             return std::nullopt;
         });
         return found;
@@ -191,9 +191,9 @@ void VertexBVH::Remove(BVHVertex& vertex)
 std::vector<Vector3d> VertexBVH::EnumAllVertices() const
 {
     std::vector<Vector3d> points;
-    LocateSelect([&](BVHNodeBase& node) -> std::optional<bool> {
+    LocateSelect([&](const BVH::Child& node) -> std::optional<bool> {
         if (node.IsLeaf())
-            points.push_back(static_cast<BVHVertex&>(node).Position());
+            points.push_back(node.As<BVHVertex>().Position());
         return true;
     });
     return points;
@@ -363,11 +363,11 @@ VertexBVH::EnumPointsInsideFace(const FaceDefinition& fdef) const
 {
     std::vector<PointInside> inside;
     const BBox box = fdef.GetBBox();
-    LocateSelect([&](BVHNodeBase& node) -> std::optional<bool> {
+    LocateSelect([&](const BVH::Child& node) -> std::optional<bool> {
         if (!node.bbox().Touches(box))
             return false;
         if (node.IsLeaf()) {
-            auto& vertex = static_cast<BVHVertex&>(node);
+            auto& vertex = node.As<BVHVertex>();
             if (int where = MeasureInsideness(vertex.Position(), fdef); where >= 0)
                 inside.push_back({&vertex, where == 1});
         }

@@ -62,7 +62,7 @@ constexpr float FAR = std::numeric_limits<float>::infinity();
 void Search(const BVH& tree, Vector3 p)
 {
     benchmark::DoNotOptimize(tree.Locate(
-        FAR, [p](const BVHNodeBase& node, float) { return node.bbox().SqrDistance(p); }));
+        FAR, [p](const BVH::Child& node, float) { return node.bbox().SqrDistance(p); }));
 }
 
 void Locate(benchmark::State& state)

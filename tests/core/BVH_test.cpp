@@ -19,9 +19,13 @@ struct Leaf : BVHNodeBase {
     }
 };
 
-int Number(const BVHNodeBase& node)
+int Number(const BVHNodeBase& leaf)
 {
-    return static_cast<const Leaf&>(node).number;
+    return static_cast<const Leaf&>(leaf).number;
+}
+int Number(const BVH::Child& leaf)
+{
+    return leaf.As<Leaf>().number;
 }
 
 std::shared_ptr<Leaf> CubeAt(int number, Vector3 at, float size = 0.005f)
@@ -31,7 +35,7 @@ std::shared_ptr<Leaf> CubeAt(int number, Vector3 at, float size = 0.005f)
 
 auto DistanceTo(Vector3 point, int* asked = nullptr)
 {
-    return [=](const BVHNodeBase& node, float) {
+    return [=](const BVH::Child& node, float) {
         if (asked)
             ++*asked;
         return node.bbox().SqrDistance(point);
@@ -41,7 +45,7 @@ auto DistanceTo(Vector3 point, int* asked = nullptr)
 std::vector<int> AllLeaves(const BVH& tree)
 {
     std::vector<int> numbers;
-    tree.LocateSelect([&](const BVHNodeBase& node) {
+    tree.LocateSelect([&](const BVH::Child& node) {
         if (node.IsLeaf())
             numbers.push_back(Number(node));
         return true;
@@ -136,7 +140,7 @@ TEST(BVH, FindsTheNearestLeafBehindAFartherBox)
     BVH tree;
     for (int i = 0; i < 3; ++i)
         tree.AddObject(CubeAt(i, {i, 0, 0}));
-    auto locator = [](const BVHNodeBase& node, float) {
+    auto locator = [](const BVH::Child& node, float) {
         return node.IsLeaf() ? (Number(node) == 0 ? 9.0f : Number(node))
                              : node.bbox().SqrDistance(Vector3(0));
     };
@@ -149,7 +153,7 @@ TEST(BVH, SearchesOfOneLeafAndOfNone)
     BVH tree;
     auto asked_about = [&] {
         int count = 0;
-        tree.LocateSelect([&](BVHNodeBase&) { return ++count, true; });
+        tree.LocateSelect([&](const BVH::Child&) { return ++count, true; });
         return count;
     };
     EXPECT_EQ(tree.Locate(FAR, DistanceTo({})), nullptr);
@@ -177,7 +181,7 @@ TEST(BVH, ALocatorCanEndTheSearch)
     for (int i = 0; i < 100; ++i)
         tree.AddObject(CubeAt(i, {i, 0, 0}));
     int asked = 0;
-    tree.LocateSelect([&](BVHNodeBase&) -> std::optional<bool> {
+    tree.LocateSelect([&](const BVH::Child&) -> std::optional<bool> {
         if (++asked == 5)
             return std::nullopt;
         return true;
@@ -201,13 +205,13 @@ TEST(BVH, KeepsARemovedLeafUntilTheSearchesAreOver)
     for (int i = 0; i < 3; ++i)
         tree.AddObject(std::make_shared<Leaf>(i, BBox(Vector3(i), Vector3(i + 1)), alive));
     EXPECT_EQ(alive.use_count(), 4);
-    tree.LocateSelect([&](BVHNodeBase& node) {
+    tree.LocateSelect([&](const BVH::Child& node) {
         if (node.IsLeaf()) {
             auto leaf = node.Shared<Leaf>();
-            tree.RemoveObject(node);
+            tree.RemoveObject(*leaf);
             leaf->SetBBox(BBox(Vector3(7), Vector3(8)));
             tree.AddObject(leaf);
-            tree.RemoveObject(node);
+            tree.RemoveObject(*leaf);
             EXPECT_EQ(Number(node), leaf->number);
         }
         EXPECT_EQ(alive.use_count(), 4);
@@ -264,7 +268,7 @@ TEST(BVH, SearchesSeeNoHalfChange)
         std::mt19937 random(seed);
         while (!done) {
             int seen = 0;
-            tree.LocateSelect([&](BVHNodeBase& node) {
+            tree.LocateSelect([&](const BVH::Child& node) {
                 const BBox box = node.bbox();
                 if (node.IsLeaf())
                     seen += Number(node) < STAYING;

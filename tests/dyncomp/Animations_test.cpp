@@ -17,9 +17,9 @@ const peers::Animation ONE_METRE{0, 0, 1};
 std::vector<FaceGeometry*> Faces(const BVH& tree)
 {
     std::vector<FaceGeometry*> faces;
-    tree.LocateSelect([&](BVHNodeBase& node) -> std::optional<bool> {
+    tree.LocateSelect([&](const BVH::Child& node) -> std::optional<bool> {
         if (node.IsLeaf())
-            faces.push_back(&static_cast<FaceGeometry&>(node));
+            faces.push_back(&node.As<FaceGeometry>());
         return true;
     });
     return faces;

@@ -212,7 +212,7 @@ static void NearestFace(benchmark::State& state)
     for (auto _ : state) {
         const engine::Vector3 p = point();
         auto access = model.geometry->WaitBVHAccess();
-        benchmark::DoNotOptimize(access->Locate(1e9f, [&](BVHNodeBase& node, float) {
+        benchmark::DoNotOptimize(access->Locate(1e9f, [&](const BVH::Child& node, float) {
             return node.IsLeaf() ? AsGeometry(node).SqrDistanceToPoint(p)
                                  : node.bbox().SqrDistance(p);
         }));

@@ -172,7 +172,7 @@ protected:
     std::vector<std::shared_ptr<AbstractGeometry>> Leaves() const
     {
         std::vector<std::shared_ptr<AbstractGeometry>> leaves;
-        geometry->WaitBVHAccess()->LocateSelect([&](BVHNodeBase& node) -> std::optional<bool> {
+        geometry->WaitBVHAccess()->LocateSelect([&](const BVH::Child& node) -> std::optional<bool> {
             if (node.IsLeaf())
                 leaves.push_back(node.Shared<AbstractGeometry>());
             return true;

@@ -13,7 +13,7 @@ public:
               for (int i = 0; !stop; i++) {
                   const engine::Vector3 point(i % 50 - 25.0f, i % 7, i % 40 - 20.0f);
                   auto access = geometry->WaitBVHAccess();
-                  access->Locate(1e9f, [&](BVHNodeBase& node, float) {
+                  access->Locate(1e9f, [&](const BVH::Child& node, float) {
                       return node.IsLeaf() ? AsGeometry(node).SqrDistanceToPoint(point)
                                            : node.bbox().SqrDistance(point);
                   });

@@ -184,7 +184,7 @@ TEST_F(ThreadsTest, ReadersSearchWhileModelsComeAndGo)
         readers.emplace_back([&, geometry = geometry] {
             while (!stop) {
                 auto access = geometry->WaitBVHAccess();
-                auto nearest = access->Locate(100, [](BVHNodeBase& node, float) {
+                auto nearest = access->Locate(100, [](const BVH::Child& node, float) {
                     return node.IsLeaf() ? AsGeometry(node).SqrDistanceToPoint({1, 2, 3})
                                          : node.bbox().SqrDistance(engine::Vector3(1, 2, 3));
                 });

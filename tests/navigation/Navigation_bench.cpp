@@ -42,7 +42,7 @@ public:
     {
         auto access = Root().geometry->WaitBVHAccess();
         std::vector<std::shared_ptr<FaceGeometry>> faces;
-        access->LocateSelect([&](BVHNodeBase& node) -> std::optional<bool> {
+        access->LocateSelect([&](const BVH::Child& node) -> std::optional<bool> {
             if (node.IsLeaf() && AsGeometry(node).Definition().IfFace())
                 faces.push_back(node.Shared<FaceGeometry>());
             return true;

@@ -157,11 +157,14 @@ private:
                  const BVHVertex* b)
     {
         const BBox box = edge.GetBBox();
-        index->LocateSelect([&](BVHNodeBase& node) -> std::optional<bool> {
+        index->LocateSelect([&](const BVH::Child& node) -> std::optional<bool> {
             if (!node.bbox().Touches(box))
                 return false;
-            if (node.IsLeaf() && &node != a && &node != b) {
-                const Vector3d vertex = static_cast<BVHVertex&>(node).Position();
+            if (!node.IsLeaf())
+                return true;
+            const BVHVertex* found = &node.As<BVHVertex>();
+            if (found != a && found != b) {
+                const Vector3d vertex = found->Position();
                 if (vertex.StrictlyInsideSegment(edge.v1, edge.v2, 1e-5))
                     Fault("a vertex lies inside an edge, at " + vertex.ToString(), &fedef);
             }

@@ -59,7 +59,7 @@ void PathStarts::AddThoseAt(const Item& item, const AffineSubspace& shape,
         ends.v1 |= turned ? at_v2 : at_v1;
         ends.v2 |= turned ? at_v1 : at_v2;
     };
-    access.LocateSelect([&](BVHNodeBase& node) -> std::optional<bool> {
+    access.LocateSelect([&](const BVH::Child& node) -> std::optional<bool> {
         if (search.Interrupted())
             return std::nullopt;
         const bool near = node.bbox().Touches(box);

@@ -177,12 +177,12 @@ Vector3 NoteRibbons::BVHNodeSegment::GetClosestPoint(Vector3 position) const
     return glm::clamp(ProjectOnLine(GetSegment(), position), box.min, box.max);
 }
 
-float NoteRibbons::SqrDistance(const BVHNodeBase& node, Vector3 position)
+float NoteRibbons::SqrDistance(const BVH::Child& node, Vector3 position)
 {
     const float to_box = node.bbox().SqrDistance(position);
     if (!node.IsLeaf())
         return to_box;
-    const auto& leaf = static_cast<const BVHNodeSegment&>(node);
+    const auto& leaf = node.As<const BVHNodeSegment>();
     const Vector3 to_line = position - ProjectOnLine(leaf.GetSegment(), position);
     return std::max(to_box, glm::dot(to_line, to_line));
 }

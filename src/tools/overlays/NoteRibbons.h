@@ -73,5 +73,5 @@ struct NoteRibbons {
         bool pt1_x_max, pt1_y_max, pt1_z_max;
     };
     // For searches in an index that holds such segments alone.
-    static float SqrDistance(const BVHNodeBase& node, engine::Vector3 position);
+    static float SqrDistance(const BVH::Child& node, engine::Vector3 position);
 };

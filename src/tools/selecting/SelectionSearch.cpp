@@ -164,7 +164,7 @@ PickedItems SelectionSearch::SelectByWindow(const Geometry::BVHAccess& access,
     PickedItems found;
     const BBox around = box.AroundIt();
     std::vector<Corner> corners;
-    access.LocateSelect([&](BVHNodeBase& node) -> std::optional<bool> {
+    access.LocateSelect([&](const BVH::Child& node) -> std::optional<bool> {
         if (!node.IsLeaf())
             return node.bbox().Touches(around);
         AbstractGeometry& geometry = AsGeometry(node);
@@ -205,7 +205,7 @@ PickedItems SelectionSearch::SelectByTouch(const Geometry::BVHAccess& access,
     ChildrenOnTheWay groups(*opened);
     const BBox around = box.AroundIt();
     std::vector<Corner> corners;
-    access.LocateSelect([&](BVHNodeBase& node) -> std::optional<bool> {
+    access.LocateSelect([&](const BVH::Child& node) -> std::optional<bool> {
         if (!node.IsLeaf())
             return node.bbox().Touches(around);
         AbstractGeometry& geometry = AsGeometry(node);
@@ -247,7 +247,7 @@ PickedItems SelectionSearch::SelectByBubble(const Geometry::BVHAccess& access, V
     const auto opened = access.read_access.CurrentGroup();
     ChildrenOnTheWay groups(*opened);
     const float radius2 = radius * radius;
-    access.LocateSelect([&](BVHNodeBase& node) -> std::optional<bool> {
+    access.LocateSelect([&](const BVH::Child& node) -> std::optional<bool> {
         if (!node.IsLeaf())
             return node.bbox().SqrDistance(center) < radius2;
         AbstractGeometry& geometry = AsGeometry(node);

@@ -17,7 +17,7 @@ using Face = SelectionWalks::Face;
 template <class Enter, class F>
 void ForEachLeaf(const Geometry::BVHAccess& access, const GroupGeometry& group, Enter enter, F see)
 {
-    access.LocateSelect([&](BVHNodeBase& node) -> std::optional<bool> {
+    access.LocateSelect([&](const BVH::Child& node) -> std::optional<bool> {
         if (!node.IsLeaf())
             return enter(node.bbox());
         const AbstractGeometry& geometry = AsGeometry(node);

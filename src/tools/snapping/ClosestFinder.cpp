@@ -248,7 +248,7 @@ ClosestFinder::SearchClosestGeometry(const Geometry::BVHAccess& access, Vector3 
     const bool ignore_edge = ignore & C::IGN_EDGE && ignore & (C::IGN_VERTEX | C::IGN_VERTEX_ALONE);
     const bool ignore_face = ignore & C::IGN_FACE;
 
-    return access.Locate(reach * reach, [&](BVHNodeBase& node, float at_most) -> float {
+    return access.Locate(reach * reach, [&](const BVH::Child& node, float at_most) -> float {
         if (!node.IsLeaf())
             return node.bbox().SqrDistance(position);
         const AbstractGeometry& geometry = AsGeometry(node);

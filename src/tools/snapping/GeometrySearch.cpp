@@ -155,7 +155,7 @@ private:
         const float radius = wanted.VertexRadius();
         Vector3d vertex;
         auto nearest =
-            access.Locate(radius * radius, [&](BVHNodeBase& node, float at_most) -> float {
+            access.Locate(radius * radius, [&](const BVH::Child& node, float at_most) -> float {
                 if (!node.IsLeaf())
                     return node.bbox().SqrDistance(f_position);
                 const AbstractGeometry& geometry = AsGeometry(node);
@@ -186,7 +186,7 @@ private:
     {
         const Vector3 placed(group.is_identity() ? vertex : group.matrix().MultiplyPoint(vertex));
         AbstractGeometryList found;
-        access.LocateSelect([&](BVHNodeBase& node) -> std::optional<bool> {
+        access.LocateSelect([&](const BVH::Child& node) -> std::optional<bool> {
             constexpr float ROUNDING = 1e-5f;
             if (!node.IsLeaf())
                 return node.bbox().SqrDistance(placed) <= ROUNDING * ROUNDING;
@@ -203,7 +203,7 @@ private:
         const float radius = wanted.EdgeRadius();
         NearestTwo found;
         found.first.answer = found.second.answer = radius * radius;
-        access.Locate(radius * radius, [&](BVHNodeBase& node, float at_most) -> float {
+        access.Locate(radius * radius, [&](const BVH::Child& node, float at_most) -> float {
             if (!node.IsLeaf())
                 return node.bbox().SqrDistance(f_position);
             const AbstractGeometry& geometry = AsGeometry(node);
@@ -232,7 +232,7 @@ private:
         const float radius = wanted.FaceRadius();
         NearestTwo found;
         found.first.answer = found.second.answer = radius * radius;
-        access.Locate(radius * radius, [&](BVHNodeBase& node, float at_most) -> float {
+        access.Locate(radius * radius, [&](const BVH::Child& node, float at_most) -> float {
             if (!node.IsLeaf())
                 return node.bbox().SqrDistance(f_position);
             const AbstractGeometry& geometry = AsGeometry(node);
@@ -378,7 +378,7 @@ AbstractGeometryList GeometriesAtEdge(const Geometry::BVHAccess& access, const S
                  in_group.inverse_original().MultiplyPoint(edge.v2)};
     const PointFamily ends(Vector3(edge.v1), Vector3(edge.v2), 1e-5f);
     AbstractGeometryList found;
-    access.LocateSelect([&](BVHNodeBase& node) -> std::optional<bool> {
+    access.LocateSelect([&](const BVH::Child& node) -> std::optional<bool> {
         if (!node.IsLeaf())
             return node.bbox().TouchesAll(ends);
         const AbstractGeometry& geometry = AsGeometry(node);

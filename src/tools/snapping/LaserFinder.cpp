@@ -226,7 +226,7 @@ std::shared_ptr<FaceGeometry> LaserFinder::Th_RayTrace(const Geometry::BVHAccess
         return nullptr;
     range = std::min(range, std::numeric_limits<float>::max());
     const BoxDistance to_box(ray);
-    auto nearest = access.Locate(range, [&](BVHNodeBase& node, float nearest_yet) -> float {
+    auto nearest = access.Locate(range, [&](const BVH::Child& node, float nearest_yet) -> float {
         const float box_distance = to_box(node.bbox());
         if (!node.IsLeaf() || !(box_distance * OPENED_GROUP_FIRST < nearest_yet))
             return box_distance;
@@ -251,7 +251,7 @@ LaserFinder::SheafTraceResult LaserFinder::Th_SheafTrace(const Geometry::BVHAcce
     const Vector3 sweep(sheaf.origin1 - sheaf.origin2);
     const Ray ray{Vector3(sheaf.origin1), Vector3(sheaf.direction)};
     const BoxDistance to_box(ray);
-    access.Locate(std::numeric_limits<float>::max(), [&](BVHNodeBase& node, float) -> float {
+    access.Locate(std::numeric_limits<float>::max(), [&](const BVH::Child& node, float) -> float {
         if (!node.IsLeaf()) {
             // Swept the other way, the box is met by one ray where the sheaf meets it.
             return to_box(node.bbox().WithMovementIncluded(sweep, 1e-5f));

@@ -391,7 +391,7 @@ std::vector<Vector3d> NearbyVertices::Th_FindPoints(const Geometry::BVHAccess& a
     };
 
     const Vector3 f_center(center);
-    access.Locate(radius * radius, [&](BVHNodeBase& node, float at_most) -> float {
+    access.Locate(radius * radius, [&](const BVH::Child& node, float at_most) -> float {
         if (!node.IsLeaf())
             return node.bbox().SqrDistance(f_center);
         const AbstractGeometry& geometry = AsGeometry(node);

@@ -28,10 +28,10 @@ CenterEdges::CenterEdges(std::vector<SymEdge> edges)
 float CenterEdges::Distance(Vector3 point, float radius) const
 {
     float nearest2 = std::numeric_limits<float>::infinity();
-    tree.Locate(radius * radius, [&](BVHNodeBase& node, float) {
+    tree.Locate(radius * radius, [&](const BVH::Child& node, float) {
         if (!node.IsLeaf())
             return node.bbox().SqrDistance(point);
-        const auto& segment = static_cast<const Segment&>(node);
+        const auto& segment = node.As<const Segment>();
         const float distance2 = SqrDistanceFromPointToSegment(point, segment.a, segment.b);
         if (distance2 < radius * radius)
             nearest2 = std::min(nearest2, distance2);
@@ -46,10 +46,10 @@ bool CenterEdges::Any(const BBox& box, float radius,
 {
     const float radius2 = radius * radius;
     bool found = false;
-    tree.LocateSelect([&](BVHNodeBase& node) -> std::optional<bool> {
+    tree.LocateSelect([&](const BVH::Child& node) -> std::optional<bool> {
         if (node.bbox().SqrDistance(box) >= radius2)
             return false;
-        found = node.IsLeaf() && distance2(static_cast<const Segment&>(node)) < radius2;
+        found = node.IsLeaf() && distance2(node.As<const Segment>()) < radius2;
         return found ? std::nullopt : std::optional(true);
     });
     return found;

@@ -116,7 +116,7 @@ private:
     template <class Matches>
     void ReachAt(const PointFamily& points, Matches matches)
     {
-        access.LocateSelect([&](BVHNodeBase& node) -> std::optional<bool> {
+        access.LocateSelect([&](const BVH::Child& node) -> std::optional<bool> {
             if (!node.bbox().TouchesAll(points))
                 return false;
             if (node.IsLeaf()) {
@@ -136,7 +136,7 @@ private:
             return taken;
         const BBox box = taken->GetBBox();
         std::shared_ptr<FaceEdgeDefinition> successor;
-        access.LocateSelect([&](BVHNodeBase& node) -> std::optional<bool> {
+        access.LocateSelect([&](const BVH::Child& node) -> std::optional<bool> {
             if (!node.bbox().TouchesAll(PointFamily(box.min, box.max, TOUCHES)))
                 return false;
             if (node.IsLeaf() && AsGeometry(node).group_geom == group &&

@@ -122,7 +122,7 @@ bool LiesOnAnEdge(const Geometry::BVHAccess& access, const GroupGeometry& group,
 {
     const PointFamily ends(Vector3(edge.v1), Vector3(edge.v2), 1e-4f);
     bool found = false;
-    access.LocateSelect([&](BVHNodeBase& node) -> std::optional<bool> {
+    access.LocateSelect([&](const BVH::Child& node) -> std::optional<bool> {
         if (!node.bbox().TouchesAll(ends))
             return false;
         found = node.IsLeaf() && AsGeometry(node).group_geom.get() == &group &&
