@@ -2,18 +2,23 @@
 // A map and a set that are walked in the order of first insertion, on every run and every device.
 // They are used like the standard library's. Entries stay where they are until they are erased.
 
+#include <algorithm>
+#include <bit>
+#include <cstdint>
 #include <functional>
 #include <initializer_list>
 #include <iterator>
 #include <list>
 #include <stdexcept>
 #include <tuple>
-#include <unordered_set>
 #include <utility>
+#include <vector>
 
 namespace ordered {
 
-// What both have in common: a list of entries, and a table that finds them by their key.
+// What both have in common: a list of entries, and a table that finds them by their key. Each place
+// of the table holds an entry or none, and an entry lies at the first free place from its own on.
+// So it needs no memory but its node in the list, and is mostly found at the first look.
 template <class Key, class Entry, class KeyOf, class Hash>
 class Base {
 public:
@@ -22,10 +27,14 @@ public:
     using const_iterator = typename std::list<Entry>::const_iterator;
 
     Base() = default;
-    Base(const Base& other) : entries(other.entries) { Index(); }
-    Base(Base&& other) noexcept : entries(std::move(other.entries)), table(std::move(other.table))
+    Base(const Base& other) : entries(other.entries), table(other.table.size())
     {
-        other.clear();
+        for (auto entry = entries.begin(); entry != entries.end(); ++entry)
+            Put({Mixed(KeyOf()(*entry)), entry});
+    }
+    Base(Base&& other) noexcept
+        : entries(std::move(other.entries)), table(std::exchange(other.table, {}))
+    {
     }
     Base& operator=(Base other) noexcept
     {
@@ -43,29 +52,29 @@ public:
 
     iterator find(const Key& key)
     {
-        auto found = table.find(key);
-        return found == table.end() ? entries.end() : *found;
+        const Place* found = Find(key);
+        return found ? found->entry : entries.end();
     }
     const_iterator find(const Key& key) const
     {
-        auto found = table.find(key);
-        return found == table.end() ? entries.end() : const_iterator(*found);
+        const Place* found = Find(key);
+        return found ? const_iterator(found->entry) : entries.end();
     }
-    bool contains(const Key& key) const { return table.find(key) != table.end(); }
+    bool contains(const Key& key) const { return Find(key); }
 
     size_t erase(const Key& key)
     {
-        auto found = table.find(key);
-        if (found == table.end())
+        const Place* found = Find(key);
+        if (!found)
             return 0;
-        auto entry = *found;
-        table.erase(found);
+        const auto entry = found->entry;
+        Free(size_t(found - table.data()));
         entries.erase(entry);
         return 1;
     }
     iterator erase(const_iterator position)
     {
-        table.erase(table.find(KeyOf()(*position)));
+        Free(size_t(Find(KeyOf()(*position)) - table.data()));
         return entries.erase(position);
     }
     void clear()
@@ -79,40 +88,69 @@ protected:
     template <class... A>
     std::pair<iterator, bool> Make(const Key& key, A&&... arguments)
     {
-        if (auto found = table.find(key); found != table.end())
-            return {*found, false};
+        const uint64_t hash = Mixed(key);
+        if (const Place* found = Find(key, hash))
+            return {found->entry, false};
+        if (table.size() < 2 * (entries.size() + 1))
+            Index(entries.size() + 1);
         entries.emplace_back(std::forward<A>(arguments)...);
-        auto made = std::prev(entries.end());
-        try {
-            table.insert(made);
-        } catch (...) {
-            entries.pop_back();
-            throw;
-        }
+        const auto made = std::prev(entries.end());
+        Put({hash, made});
         return {made, true};
     }
 
 private:
-    struct Hasher {
-        using is_transparent = void;
-        size_t operator()(const Key& key) const { return Hash()(key); }
-        size_t operator()(iterator entry) const { return Hash()(KeyOf()(*entry)); }
-    };
-    struct Same {
-        using is_transparent = void;
-        static const Key& Of(const Key& key) { return key; }
-        static const Key& Of(iterator entry) { return KeyOf()(*entry); }
-        bool operator()(const auto& a, const auto& b) const { return Of(a) == Of(b); }
+    struct Place {
+        uint64_t hash = 0; // 0: free
+        iterator entry;
     };
 
-    void Index()
+    // Many hashes differ only in their lower or upper bits.
+    static uint64_t Mixed(const Key& key)
     {
-        for (auto entry = entries.begin(); entry != entries.end(); ++entry)
-            table.insert(entry);
+        const uint64_t hash = uint64_t(Hash()(key)) * 0x9E3779B97F4A7C15;
+        return (hash ^ hash >> 32) | uint64_t(1) << 63;
+    }
+    size_t Next(size_t place) const { return (place + 1) & (table.size() - 1); }
+    size_t Way(size_t from, size_t to) const { return (to - from) & (table.size() - 1); }
+
+    const Place* Find(const Key& key) const { return Find(key, Mixed(key)); }
+    const Place* Find(const Key& key, uint64_t hash) const
+    {
+        if (table.empty())
+            return nullptr;
+        for (size_t i = hash & (table.size() - 1); table[i].hash; i = Next(i))
+            if (table[i].hash == hash && KeyOf()(*table[i].entry) == key)
+                return &table[i];
+        return nullptr;
+    }
+    void Put(const Place& place)
+    {
+        size_t i = place.hash & (table.size() - 1);
+        while (table[i].hash)
+            i = Next(i);
+        table[i] = place;
+    }
+    // What stands behind the gap, since its own place was taken, moves up.
+    void Free(size_t gap)
+    {
+        for (size_t i = Next(gap); table[i].hash; i = Next(i))
+            if (Way(table[i].hash, i) >= Way(gap, i))
+                table[std::exchange(gap, i)] = table[i];
+        table[gap].hash = 0;
+    }
+    // Makes the table anew, with room for so many entries.
+    void Index(size_t count)
+    {
+        std::vector<Place> old(std::bit_ceil(std::max<size_t>(2 * count, 8)));
+        table.swap(old);
+        for (const Place& place : old)
+            if (place.hash)
+                Put(place);
     }
 
     std::list<Entry> entries;
-    std::unordered_set<iterator, Hasher, Same> table;
+    std::vector<Place> table; // none, or a power of two of which at most half are taken
 };
 
 struct First {

@@ -1,3 +1,5 @@
+#include <random>
+
 #include <gtest/gtest.h>
 
 #include "core/CheckFinite.h"
@@ -103,4 +105,28 @@ TEST(OrderedMap, KeepsTheOrderOfFirstInsertion)
     const auto moved = std::move(set);
     EXPECT_EQ(std::vector<int>(moved.begin(), moved.end()), (std::vector{3, 1, 2}));
     EXPECT_TRUE(moved.contains(2));
+}
+
+TEST(OrderedSet, AgreesWithAListWhileEntriesComeAndGo)
+{
+    struct Crowded { // many share a hash
+        size_t operator()(int key) const { return size_t(key / 8); }
+    };
+    std::mt19937 random(1);
+    OrderedSet<int, Crowded> set;
+    std::vector<int> list;
+    for (int step = 0; step < 20'000; ++step) {
+        const int key = int(random() % 200);
+        const auto listed = std::find(list.begin(), list.end(), key);
+        ASSERT_EQ(set.contains(key), listed != list.end());
+        if (step / 1000 % 2 ? random() % 4 == 0 : random() % 4 != 0) {
+            ASSERT_EQ(set.insert(key), listed == list.end());
+            if (listed == list.end())
+                list.push_back(key);
+        } else {
+            ASSERT_EQ(set.erase(key), size_t(listed != list.end()));
+            std::erase(list, key);
+        }
+        ASSERT_TRUE(std::equal(set.begin(), set.end(), list.begin(), list.end()));
+    }
 }
