@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <iterator>
 #include <stdexcept>
 #include <utility>
 #include <vector>
@@ -21,9 +22,14 @@ public:
 
     void Set(int i, T item) { Changed().at(i) = std::move(item); }
     void Add(T item) { Changed().push_back(std::move(item)); }
-    void AddRange(const std::vector<T>& items)
+    void AddRange(std::vector<T> items)
     {
-        Changed().insert(contents.end(), items.begin(), items.end());
+        Changed();
+        if (contents.empty())
+            contents.swap(items);
+        else
+            contents.insert(contents.end(), std::move_iterator(items.begin()),
+                            std::move_iterator(items.end()));
     }
     void RemoveAt(int i) { RemoveRange(i, 1); }
     void RemoveRange(int i, int count)

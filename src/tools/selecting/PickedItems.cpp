@@ -1,5 +1,6 @@
 #include "tools/selecting/PickedItems.h"
 
+#include "core/Pieces.h"
 #include "tools/snapping/Selection.h"
 
 PickedItems PickedItems::Of(const std::vector<Picks::Pick>& picks)
@@ -31,8 +32,10 @@ bool PickedItems::SameAs(const PickedItems& other) const
 std::vector<Picks::Pick> PickedItems::AsPicks(const Geometry::ReadAccess& access,
                                               const PickedItems& except) const
 {
+    const size_t most = edges.size() + faces.size() + groups.size();
+    const Pieces::Use pieces(most > MANY);
     std::vector<Picks::Pick> picks;
-    picks.reserve(edges.size() + faces.size() + groups.size());
+    picks.reserve(most);
     for (const SymEdge& edge : edges)
         if (!except.edges.contains(edge))
             picks.push_back(Selection::TurnToSelection(edge.v1, edge.v2, 0.5));

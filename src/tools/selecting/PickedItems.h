@@ -8,6 +8,7 @@
 
 struct PickedItems {
     using GroupSet = OrderedSet<std::shared_ptr<GroupGeometry>>;
+    static constexpr size_t MANY = 10'000; // from here on picks are made in pieces of memory
 
     SelectionWalks::FaceSet faces;
     SelectionWalks::EdgeSet edges;

@@ -1,6 +1,8 @@
 #include "tools/selecting/SelectionGrowth.h"
 
 #include "core/BkgndThread.h"
+#include "core/FreeInBackground.h"
+#include "core/Pieces.h"
 #include "core/RunState.h"
 #include "tools/snapping/ClosestFinder.h"
 #include "tools/snapping/Selection.h"
@@ -15,17 +17,20 @@ RunState<Growth> growth;
 
 // Faces first, and nothing that is selected already. Edges know their faces at once: menus ask for
 // those of all that are selected.
-std::vector<Picks::Pick> NewPicks(Geometry& geometry, const PickedItems& found,
+std::vector<Picks::Pick> NewPicks(const Geometry::BVHAccess& access, const PickedItems& found,
                                   const PickedItems& selected, FunctionRef<bool()> goes_on)
 {
+    const size_t most = found.faces.size() + found.edges.size();
+    const Pieces::Use pieces(most > PickedItems::MANY);
     std::vector<Picks::Pick> picks;
+    picks.reserve(most);
     for (const auto& face : found.faces)
         if (!selected.faces.contains(face))
             picks.push_back(Selection::TurnToSelection(face));
     for (const SymEdge& edge : found.edges)
         if (!selected.edges.contains(edge) && goes_on()) {
             auto pick = Selection::TurnToSelection(edge.v1, edge.v2, 0.5);
-            NewClosestFinder::CompleteEdgeFEGeoms(geometry, *pick);
+            NewClosestFinder::CompleteEdgeFEGeoms(access, *pick);
             pick->GetSides();
             picks.push_back(std::move(pick));
         }
@@ -48,17 +53,18 @@ void SelectionGrowth::Begin(Walk walk)
         {
             auto access = geometry->WaitBVHAccess();
             auto goes_on = [&] { return wanted->load(); };
-            picks = NewPicks(*geometry, walk(*access, goes_on), PickedItems::Of(selected), goes_on);
+            picks = NewPicks(*access, walk(*access, goes_on), PickedItems::Of(selected), goes_on);
         }
         if (picks.empty())
             return;
-        SceneLoader::OneShotEvent([wanted, version, picks = std::move(picks)] {
-            if (!*wanted)
-                return;
-            auto& now = Selection::Current().currently_selected;
-            if (now.Version() == version)
-                now.AddRange(picks);
-        });
+        SceneLoader::OneShotEvent(
+            [wanted, version, picks = MakeLarge<std::vector<Picks::Pick>>(std::move(picks))] {
+                if (!*wanted)
+                    return;
+                auto& now = Selection::Current().currently_selected;
+                if (now.Version() == version)
+                    now.AddRange(std::move(*picks));
+            });
     });
 }
 

@@ -2,6 +2,7 @@
 
 #include <unordered_set>
 
+#include "core/FreeInBackground.h"
 #include "core/Offered.h"
 #include "link/ISaveCommand.h"
 #include "link/NetworkConn.h"
@@ -280,7 +281,8 @@ T_Select::PrepareCommonMenuOptionsForAnyEditTool(const std::vector<Pick>& under_
 std::vector<PopupMenuItem> T_Select::GetSelectedEdgeOptions(bool force_menu_visible)
 {
     const auto geometry = Selection::geometry();
-    std::vector<Pick> edges, two_faces, two_selected;
+    std::vector<Pick> edges;
+    std::vector<size_t> two_faces, two_selected; // their places among the edges
     bool any_smooth = false;
     if (geometry) {
         auto access = geometry->WaitBVHAccess(); // each edge looks for its faces
@@ -301,9 +303,9 @@ std::vector<PopupMenuItem> T_Select::GetSelectedEdgeOptions(bool force_menu_visi
                 continue;
             if (two_faces.empty())
                 collect_faces();
-            two_faces.push_back(pick);
+            two_faces.push_back(edges.size() - 1);
             if (faces.contains(sides.one) && faces.contains(sides.other))
-                two_selected.push_back(pick);
+                two_selected.push_back(edges.size() - 1);
             any_smooth |= sides.is_smooth;
         }
     }
@@ -312,30 +314,37 @@ std::vector<PopupMenuItem> T_Select::GetSelectedEdgeOptions(bool force_menu_visi
 
     const bool only_between_selected =
         !two_selected.empty() && two_selected.size() < two_faces.size();
-    std::vector<Pick> targets = only_between_selected ? two_selected : two_faces;
-    const std::string text = targets.size() == 1 ? "smooth edge" : "smooth edges";
-    if (targets.empty())
+    const auto& between = only_between_selected ? two_selected : two_faces;
+    const std::string text = between.size() == 1 ? "smooth edge" : "smooth edges";
+    if (between.empty())
         return {PopupMenuItem(text, PopupMenuItem::CheckedIf(any_smooth), {},
                               edges.empty() ? "click on an edge to set this option"
                                             : "'smooth' only makes sense on edges\nthat are "
                                               "shared between exactly 2 faces")};
     std::string hint;
     if (any_smooth) {
-        targets = edges; // clearing makes sense for all
         hint = edges.size() < 2 ? "remove soft+smooth from this edge"
                                 : "remove soft+smooth from all selected edges";
     } else if (edges.size() == 1) {
         hint = "make edge soft+smooth\n(hidden, with shading on the two faces)";
-    } else if (edges.size() == targets.size()) {
+    } else if (edges.size() == between.size()) {
         hint = "make all selected edges soft+smooth\n(hidden, with shading on the two faces)";
     } else {
-        hint = "add soft+smooth to " + std::to_string(targets.size()) +
+        hint = "add soft+smooth to " + std::to_string(between.size()) +
                " edges\nthat are shared between two " + (only_between_selected ? "selected " : "") +
                "faces";
     }
+    auto targets = MakeLarge<std::vector<Pick>>();
+    if (any_smooth) {
+        targets->swap(edges); // clearing makes sense for all
+    } else {
+        targets->reserve(between.size());
+        for (const size_t place : between)
+            targets->push_back(std::move(edges[place]));
+    }
     return {PopupMenuItem(
         text, PopupMenuItem::CheckedIf(any_smooth),
-        [targets = std::make_shared<const std::vector<Pick>>(std::move(targets)), any_smooth] {
+        [targets, any_smooth] {
             if (auto tool = FindTool<T_Select>())
                 tool->ExecuteSmooth(*targets, any_smooth);
         },

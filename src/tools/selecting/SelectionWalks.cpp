@@ -102,13 +102,13 @@ void SelectionWalks::SelectLineExtension(const Geometry::BVHAccess& access,
     }
 }
 
-SelectionWalks::FaceEdgeSet SelectionWalks::FindAllEdgesAndFaces(const Geometry::BVHAccess& access,
-                                                                 std::vector<Vector3d> pending,
-                                                                 FunctionRef<bool()> goes_on)
+FaceEdgeList SelectionWalks::FindAllEdgesAndFaces(const Geometry::BVHAccess& access,
+                                                  std::vector<Vector3d> pending,
+                                                  FunctionRef<bool()> goes_on)
 {
     constexpr float TOLERANCE = 1e-4f;
     const auto group = access.read_access.CurrentGroup();
-    FaceEdgeSet found;
+    FaceEdgeList found;
     std::unordered_set<const FaceEdgeDefinition*> found_before; // each is met at all its corners
     std::unordered_set<Vector3d> seen(pending.begin(), pending.end());
     while (!pending.empty() && goes_on()) {
@@ -122,7 +122,7 @@ SelectionWalks::FaceEdgeSet SelectionWalks::FindAllEdgesAndFaces(const Geometry:
                 if (found_before.contains(&definition) || !definition.ContainsVertex(vertex))
                     return;
                 found_before.insert(&definition);
-                found.insert(geometry.GetFaceEdgeDefinition());
+                found.push_back(geometry.GetFaceEdgeDefinition());
                 definition.ForEachVertex([&](const Vector3d& other) {
                     if (seen.insert(other).second)
                         pending.push_back(other);

@@ -15,7 +15,6 @@ struct SelectionWalks { // the select tool inherits them
     using Face = std::shared_ptr<FaceDefinition>;
     using FaceSet = OrderedSet<Face>;
     using EdgeSet = OrderedSet<SymEdge>;
-    using FaceEdgeSet = OrderedSet<std::shared_ptr<FaceEdgeDefinition>>;
 
     // ── Any thread that holds the access, or for the first one a read lock ──
 
@@ -28,8 +27,8 @@ struct SelectionWalks { // the select tool inherits them
     static void SelectLineExtension(
         const Geometry::BVHAccess& access, const SymEdge& edge_start, EdgeSet& new_edges,
         bool ignore_hidden_edges, FunctionRef<bool()> goes_on = [] { return true; });
-    // All that hangs together with these corners.
-    static FaceEdgeSet FindAllEdgesAndFaces(
+    // All that hangs together with these corners, each once.
+    static FaceEdgeList FindAllEdgesAndFaces(
         const Geometry::BVHAccess& access, std::vector<Vector3d> initial_vertices,
         FunctionRef<bool()> goes_on = [] { return true; });
 

@@ -5,6 +5,7 @@
 
 #include "core/BkgndThread.h"
 #include "core/Offered.h"
+#include "core/Pieces.h"
 #include "core/RunState.h"
 #include "core/Timed.h"
 #include "tools/snapping/ISectionPlane.h"
@@ -227,11 +228,11 @@ void NewClosestFinder::ClearCache()
     all_requests->clear();
 }
 
-void NewClosestFinder::CompleteEdgeFEGeoms(Geometry& geometry, Picks::SelectAlongEdge& sel)
+void NewClosestFinder::CompleteEdgeFEGeoms(const Geometry::BVHAccess& access,
+                                           Picks::SelectAlongEdge& sel)
 {
-    auto access = geometry.WaitBVHAccess();
-    sel.fegeoms = std::make_shared<const AbstractGeometryList>(
-        GeometriesAtEdge(*access, sel.AsEdge(), *access->read_access.CurrentGroup()));
+    sel.fegeoms = Pieces::Make<const AbstractGeometryList>(
+        GeometriesAtEdge(access, sel.AsEdge(), *access.read_access.CurrentGroup()));
 }
 
 std::shared_ptr<AbstractGeometry>

@@ -18,8 +18,8 @@ struct NewClosestFinder {
                                    const std::shared_ptr<const IgnoreVertexTable>& iv = {});
     static void ClearCache(); // the model has changed
 
-    // Of an edge that was picked without them. Waits for the geometry.
-    static void CompleteEdgeFEGeoms(Geometry& geometry, Picks::SelectAlongEdge& sel);
+    // Of an edge that was picked without them. Any thread that holds the access.
+    static void CompleteEdgeFEGeoms(const Geometry::BVHAccess& access, Picks::SelectAlongEdge& sel);
 };
 
 // At once, for tools that hold the geometry anyway: the nearest face or edge itself, or none.

@@ -227,7 +227,7 @@ Geometries Picks::SelectAlongEdge::GetAbstractGeometries(bool)
 {
     if (!fegeoms)
         if (const auto geometry = Selection::geometry())
-            NewClosestFinder::CompleteEdgeFEGeoms(*geometry, *this);
+            NewClosestFinder::CompleteEdgeFEGeoms(*geometry->WaitBVHAccess(), *this);
     return fegeoms;
 }
 

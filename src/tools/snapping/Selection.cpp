@@ -5,6 +5,7 @@
 
 #include "core/Offered.h"
 #include "core/Options.h"
+#include "core/Pieces.h"
 #include "engine/scene/Template.h"
 #include "geometry/ComponentDefinition.h"
 #include "model/ITextLabels.h"
@@ -263,7 +264,7 @@ std::shared_ptr<Picks::SelectOnFace>
 Selection::TurnToSelection(const std::shared_ptr<FaceDefinition>& face,
                            std::optional<Vector3d> position)
 {
-    auto pick = std::make_shared<SelectOnFace>();
+    auto pick = Pieces::Make<SelectOnFace>();
     pick->face = face;
     pick->plane = face->plane;
     pick->position = position ? *position : face->Center();
@@ -282,7 +283,7 @@ Selection::TurnToSelection(const std::shared_ptr<FaceGeometry>& fgeom,
 std::shared_ptr<Picks::SelectAlongEdge>
 Selection::TurnToSelection(const Vector3d& edge_start, const Vector3d& edge_end, double fraction)
 {
-    return std::make_shared<SelectAlongEdge>(edge_start, edge_end, fraction);
+    return Pieces::Make<SelectAlongEdge>(edge_start, edge_end, fraction);
 }
 
 std::shared_ptr<Picks::SelectGroup>
