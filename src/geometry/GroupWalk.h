@@ -58,7 +58,6 @@ public:
     // ── Opened groups ──
 
     bool MayBeParentOfOpenedGroup(const GroupDefinition& gdef) const;
-    bool HoldsNativelyOpened(const ComponentDefinition& cdef) const;
     void NativeOpenGroup(const Group& new_ggeom, const std::function<void()>& report_too_cramped);
     void NativeCloseGroup(int close_levels);
     void ChangeNativeOpenedGroup(const Group& new_ggeom);
