@@ -4,10 +4,15 @@
 #include "core/RunState.h"
 #include "engine/frame/Steps.h"
 
-static const bool HOOKED = engine::AddHook(engine::Hook::Shutdown, EndRun, -100);
+using namespace engine;
+
+// What is posted may still open a connection, and what a connection brings may start a thread.
+static const bool HOOKED = AddHook(Hook::Threads, BkgndThread::EndAll, -100) &&
+                           AddHook(Hook::Threads, BkgndThread::EndAll, 100) &&
+                           AddHook(Hook::Shutdown, run_state::TakeDownAll, -100);
 
 void EndRun()
 {
-    BkgndThread::EndAll();
+    RunHooks(Hook::Threads);
     run_state::TakeDownAll();
 }

@@ -102,6 +102,24 @@ std::vector<uint8_t> Bytes(size_t count)
 
 } // namespace
 
+// Their handlers use what the run takes down at its end.
+TEST_F(Channels, HaveEndedWhenTheRunHas)
+{
+    std::atomic<bool> entered = false, left = false;
+    channel->on_message = [&](std::span<const uint8_t>, bool) {
+        entered = true;
+        std::this_thread::sleep_for(std::chrono::milliseconds(200));
+        left = true;
+    };
+    Open();
+    Greet();
+    server.Say(socket, "word");
+    EXPECT_TRUE(Until([&] { return entered.load(); }));
+    EndRun();
+    EXPECT_TRUE(left);
+    EXPECT_TRUE(Until([&] { return left.load(); }));
+}
+
 TEST_F(Channels, CutLongStreamsIntoPieces)
 {
     Open();

@@ -154,6 +154,7 @@ void Restart()
 void FreeAll()
 {
     Life::DestroyAll();
+    RunHooks(Hook::Threads);
     RunHooks(Hook::Shutdown);
 }
 

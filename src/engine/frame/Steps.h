@@ -17,7 +17,8 @@ enum class Hook {
     Poses,    // step 5, before Frame::before_render
     Cameras,  // step 7: draws all enabled cameras
     End,      // step 8, after the tasks: sound
-    Shutdown, // after on_quit and after every object has gone: contexts and devices close
+    Threads,  // after on_quit and after every object has gone: what still runs ends
+    Shutdown, // then contexts and devices close
 };
 // Guarded at each call. Lower numbers run first, equal ones in order of registration.
 bool AddHook(Hook at, std::function<void()> run, int order = 0);

@@ -69,7 +69,7 @@ Threads& Transfers() // of the main thread
     return *transfers;
 }
 
-const bool HOOKED = AddHook(Hook::Shutdown, [] {
+const bool HOOKED = AddHook(Hook::Threads, [] {
     ++ends;
     Transfers().JoinAll();
 });

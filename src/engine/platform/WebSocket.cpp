@@ -407,7 +407,7 @@ Lines& TheLines()
     return *lines;
 }
 
-const bool HOOKED = AddHook(Hook::Shutdown, [] {
+const bool HOOKED = AddHook(Hook::Threads, [] {
     TheLines().StopAll();
     TheLines().threads.JoinAll();
 });

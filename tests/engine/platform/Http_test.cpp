@@ -76,7 +76,7 @@ std::string Answer(std::string status, std::string body, std::string more = {})
 }
 
 struct End : testing::Environment { // the program's, which joins all threads
-    void TearDown() override { RunHooks(Hook::Shutdown); }
+    void TearDown() override { RunHooks(Hook::Threads); }
 };
 const auto END = testing::AddGlobalTestEnvironment(new End);
 
@@ -393,7 +393,7 @@ TEST(WebSocket, EndsWhileTheOtherSideIsSilent)
             client.Send(std::vector<uint8_t>(1 << 16), false);
         EXPECT_FALSE(client.SendLast("last", 0.1));
     }
-    RunHooks(Hook::Shutdown); // the end of the program waits for nobody
+    RunHooks(Hook::Threads); // the end of the program waits for nobody
     EXPECT_EQ(diary->Wait("close;"), "open;close;");
     over = true;
 }
