@@ -21,7 +21,6 @@ depth test
 #include "ModelFacesLight.glsl"
 uniform float MPostProcessFixAlpha;
 layout(location = 0) out vec4 result;
-layout(location = 1) out vec4 depth; // only for cameras that keep it
 
 void main()
 {
@@ -29,24 +28,28 @@ void main()
 #if defined(PASS_DEPTH_PSEUDOOPAQUE_TWO_SIDED) || defined(PASS_DEPTH_FRONT_PSEUDOOPAQUE_BACK_CULLED)
     result = vec4(0.0);
 #elif defined(PASS_EDGES)
-    if (edge_here() < 0.5)
+    float edge = edge_here();
+    if (edge < 0.05)
         discard;
-    result = with_edge_and_fog(vec4(0.0), 1.0);
-    depth = vec4(e_depth, 0.0, 0.0, 1.0);
+    result = with_edge_and_fog(vec4(0.0), 1.0) * edge;
 #else
     Side side = this_side();
+    vec4 color = vec4(lit(side), side.color.a);
     float edge = edge_here();
 #ifdef H_SHOW_EDGES
-    if (edge >= 0.5 && MPostProcessFixAlpha == 1.0)
-        discard; // that pass has drawn it
+    if (MPostProcessFixAlpha == 1.0) { // that pass has drawn them
+        result = with_edge_and_fog(color, 0.0) * (1.0 - edge);
+        return;
+    }
 #endif
-    result = with_edge_and_fog(vec4(lit(side), side.color.a), edge) * MPostProcessFixAlpha;
+    result = with_edge_and_fog(color, edge) * MPostProcessFixAlpha;
 #endif
 }
 
-// Comes with what is opaque, for glass is drawn in no order: so each pane tints the edges behind it.
+// Comes first, for glass is drawn in no order: so each pane tints the edges behind it.
 pass EDGES
 cull MCull
+blend premultiplied
 
 // First the depth alone, then the colour where the depth is equal: nothing shines through from inside.
 pass DEPTH_PSEUDOOPAQUE_TWO_SIDED

@@ -44,8 +44,8 @@ const Prop REV_LIGHT_DIRECTION{"MRevLightDirection"}, AMBIENT{"MAmbientLightingF
 class Actions {
 public:
     static constexpr int EARLY_DEPTH = -20, RESTORE_TARGETS = -15, OPAQUE_TWO_SIDED = -10,
-                         OTHER_OPAQUE = -9, RELEASE_TARGETS = -5, TRANSPARENT = 0,
-                         PSEUDO_DEPTH = 40, PSEUDO_COLOR = 50, EDGES = 99;
+                         OTHER_OPAQUE = -9, RELEASE_TARGETS = -5, TRANSPARENT_EDGES = -1,
+                         TRANSPARENT = 0, PSEUDO_DEPTH = 40, PSEUDO_COLOR = 50, EDGES = 99;
     void Add(int key, std::function<void()> run) { actions.emplace_back(key, std::move(run)); }
     void Run()
     {
@@ -320,8 +320,9 @@ void ZozeRevezu::State::BuildCommandBuffers(ZozeRevezu& owner, const Matrix4x4& 
                                                            : Actions::OTHER_OPAQUE,
                             [=, &opaque] { draw(opaque, material_o, how.opaque); });
             if (how.transparent >= 0 && (opts & EdgeStyle::DrawEdgesOnFaces))
-                actions.Add(Actions::OTHER_OPAQUE,
-                            [=, this, &opaque] { draw(opaque, material_t, transparent_edges); });
+                actions.Add(Actions::TRANSPARENT_EDGES, [=, this, &transparent] {
+                    draw(transparent, material_t, transparent_edges);
+                });
             // What is cut out hides glass behind it by its depth, and comes before glass in front.
             const bool is_cut_out = kind == int(TransparentSides::OpaqueCutout) ||
                                     kind == int(TransparentSides::TransparentCutout) ||

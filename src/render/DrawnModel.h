@@ -56,7 +56,7 @@ struct ZozeRevezu::State {
     std::optional<engine::Matrix4x4> cmdbufs_matrix; // for which they were built; none: build anew
     bool cmdbuf_shadows_needs_update = true;
     std::array<KindPasses, NUM_TRANSPARENT_SIDES> passes;
-    int transparent_edges = -1; // a pass of the transparent material, with what is opaque
+    int transparent_edges = -1; // a pass of the transparent material
     // Copies of the template's materials with another side left out.
     std::map<std::pair<uint64_t, int>, engine::Owned<engine::Material>> culling;
     engine::Owned<engine::Material> passthrough_depth, shadow_depth, shadow_depth_back;
