@@ -27,8 +27,7 @@ double Now()
 
 class Headset {
 public:
-    explicit Headset(std::vector<std::string> settings = {})
-        : stage(std::move(settings), std::getenv("QUORVANE_STAGE"))
+    explicit Headset(std::vector<std::string> settings = {}) : stage(std::move(settings))
     {
         Look(0);
         for (int i = 0; i < 20; i++)

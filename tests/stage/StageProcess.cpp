@@ -1,6 +1,7 @@
 #include "stage/StageProcess.h"
 
 #include <csignal>
+#include <cstdlib>
 #include <stdexcept>
 
 #include <fcntl.h>
@@ -8,6 +9,13 @@
 #include <unistd.h>
 
 using engine::JsonValue;
+
+// Another one than the one built beside it: from a build with a checker, or an older one.
+static const char* ProgramToTest()
+{
+    const char* chosen = std::getenv("QUORVANE_STAGE");
+    return chosen ? chosen : STAGE_PROGRAM;
+}
 
 StageProcess::Scratch::Scratch()
 {
@@ -27,7 +35,7 @@ StageProcess::StageProcess(std::vector<std::string> arguments, const char* progr
     int in[2], out[2];
     if (pipe2(in, O_CLOEXEC) != 0 || pipe2(out, O_CLOEXEC) != 0)
         throw std::runtime_error("no pipes");
-    std::vector<char*> values{const_cast<char*>(program ? program : STAGE_PROGRAM)};
+    std::vector<char*> values{const_cast<char*>(program ? program : ProgramToTest())};
     for (auto& argument : arguments)
         values.push_back(argument.data());
     values.push_back(nullptr);

@@ -12,7 +12,7 @@ class StageProcess {
 public:
     // Waits for the first answer. Its log goes where the test's own goes.
     explicit StageProcess(std::vector<std::string> arguments = {},
-                          const char* program = nullptr); // none: the one built beside it
+                          const char* program = nullptr); // none: QUORVANE_STAGE, or its neighbour
     ~StageProcess();                                      // kills it if it still runs
     StageProcess(const StageProcess&) = delete;
 
