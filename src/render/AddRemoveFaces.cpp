@@ -5,6 +5,7 @@
 #include <map>
 
 #include "engine/platform/Numbers.h"
+#include "geometry/InParallel.h"
 
 using namespace engine;
 
@@ -299,36 +300,53 @@ void AddRemoveFaces::Compact()
     removed_faces.clear();
 }
 
+UploadJob AddRemoveFaces::NormalsOf(int page) const
+{
+    const std::size_t size = vertices.CountInPage(page) * 4;
+    auto job = UploadJob::Write(MeshBuffer::Normals, std::size_t(page) * PAGE_SIZE * 4, size);
+    std::memcpy(job.bytes.get(), vertices.PageAt(page).Column<5>().data(), size);
+    return job;
+}
+
+std::array<UploadJob, 3> AddRemoveFaces::VerticesOf(int page) const
+{
+    const auto& source = vertices.PageAt(page);
+    const int count = vertices.CountInPage(page);
+    const std::size_t first = std::size_t(page) * PAGE_SIZE;
+    auto points = UploadJob::Write(MeshBuffer::Vertices, first * sizeof(CompactVertex),
+                                   count * sizeof(CompactVertex));
+    std::memcpy(points.bytes.get(), source.Column<0>().data(), points.size);
+    auto texcoords = UploadJob::Write(MeshBuffer::TexCoords, first * sizeof(Vector3x2),
+                                      count * sizeof(Vector3x2));
+    auto* uvq = reinterpret_cast<Vector3x2*>(texcoords.bytes.get());
+    for (int i = 0; i < count; ++i) {
+        UV front = source.Column<1>()[i], back = source.Column<2>()[i];
+        uvq[i] = {{front.u, front.v, source.Column<3>()[i]},
+                  {back.u, back.v, source.Column<4>()[i]}};
+    }
+    return {std::move(points), NormalsOf(page), std::move(texcoords)};
+}
+
 void AddRemoveFaces::SendVertexPages(PendingUploads::Batch& batch)
 {
-    auto send_normals = [&](int page) {
-        int count = vertices.CountInPage(page);
-        std::memcpy(batch.Write(MeshBuffer::Normals, std::size_t(page) * PAGE_SIZE * 4, count * 4),
-                    vertices.PageAt(page).Column<5>().data(), count * 4);
-    };
-
     page_boxes.resize(vertices.PageCount());
     int first_page = gpu_valid_count_v >> PAGE_SHIFT;
     if (gpu_valid_count_v >= vertices.Count())
         first_page = vertices.PageCount();
-    for (int page = first_page; page < vertices.PageCount(); ++page) {
-        const auto& source = vertices.PageAt(page);
-        int count = vertices.CountInPage(page);
-        std::size_t first = std::size_t(page) * PAGE_SIZE;
-        std::memcpy(batch.Write(MeshBuffer::Vertices, first * sizeof(CompactVertex),
-                                count * sizeof(CompactVertex)),
-                    source.Column<0>().data(), count * sizeof(CompactVertex));
-        send_normals(page);
-        auto* uvq = reinterpret_cast<Vector3x2*>(batch.Write(
-            MeshBuffer::TexCoords, first * sizeof(Vector3x2), count * sizeof(Vector3x2)));
-        for (int i = 0; i < count; ++i) {
-            UV front = source.Column<1>()[i], back = source.Column<2>()[i];
-            uvq[i] = {{front.u, front.v, source.Column<3>()[i]},
-                      {back.u, back.v, source.Column<4>()[i]}};
+    const int count = vertices.PageCount() - first_page;
+    std::vector<std::array<UploadJob, 3>> pages(count);
+    constexpr int PART = 16; // pages: of a large model there are hundreds
+    InParallel((count + PART - 1) / PART, [&](int part) {
+        for (int i = part * PART; i < std::min((part + 1) * PART, count); ++i) {
+            const int page = first_page + i, first = page * PAGE_SIZE;
+            pages[i] = VerticesOf(page);
+            page_boxes[page] = BoxOf(first, first + vertices.CountInPage(page));
         }
-        invalidate_normals_only.erase(page);
-        page_boxes[page] = BoxOf(page * PAGE_SIZE, page * PAGE_SIZE + count);
-    }
+    });
+    for (auto& page : pages)
+        std::move(page.begin(), page.end(), std::back_inserter(batch.jobs));
+    invalidate_normals_only.erase(invalidate_normals_only.lower_bound(first_page),
+                                  invalidate_normals_only.end());
     // Nothing is sent when only the last vertices went, but the bounds must not hold them.
     if (first_page >= vertices.PageCount() && vertices.Count() < boxed_count_v &&
         vertices.Count() > 0)
@@ -337,7 +355,7 @@ void AddRemoveFaces::SendVertexPages(PendingUploads::Batch& batch)
 
     for (int page : invalidate_normals_only)
         if (page < vertices.PageCount())
-            send_normals(page);
+            batch.jobs.push_back(NormalsOf(page));
     invalidate_normals_only.clear();
     gpu_valid_count_v = vertices.Count();
 }

@@ -127,6 +127,8 @@ private:
 
     void NoteChangesForColliders(int unchanged, bool removed,
                                  const std::vector<std::vector<int>>& skipped_before);
+    UploadJob NormalsOf(int page) const;
+    std::array<UploadJob, 3> VerticesOf(int page) const; // with their normals
     void SendVertexPages(PendingUploads::Batch& batch);
     BBox BoxOf(int first_vertex, int end) const;
     BBox BoxOfTriangles(int page) const;

@@ -1,5 +1,15 @@
 #include "render/Uploads.h"
 
+UploadJob UploadJob::Write(MeshBuffer buffer, std::size_t first_byte, std::size_t size)
+{
+    UploadJob job;
+    job.buffer = buffer;
+    job.first_byte = first_byte;
+    job.size = size;
+    job.bytes.reset(static_cast<std::uint8_t*>(Pieces::Allocate(size)));
+    return job;
+}
+
 void UploadJob::Run(IMeshBuffers& buffers) const
 {
     switch (kind) {
@@ -37,12 +47,7 @@ void PendingUploads::Batch::Draw(std::vector<TriangleRun> runs)
 std::uint8_t* PendingUploads::Batch::Write(MeshBuffer buffer, std::size_t first_byte,
                                            std::size_t size)
 {
-    UploadJob job;
-    job.buffer = buffer;
-    job.first_byte = first_byte;
-    job.size = size;
-    job.bytes.reset(static_cast<std::uint8_t*>(Pieces::Allocate(size)));
-    jobs.push_back(std::move(job));
+    jobs.push_back(UploadJob::Write(buffer, first_byte, size));
     return jobs.back().bytes.get();
 }
 

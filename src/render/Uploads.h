@@ -53,6 +53,7 @@ struct UploadJob {
     std::size_t first_byte = 0, size = 0;
     std::unique_ptr<std::uint8_t[], Pieces::Deleter> bytes;
 
+    static UploadJob Write(MeshBuffer buffer, std::size_t first_byte, std::size_t size);
     void Run(IMeshBuffers& buffers) const;
 };
 
