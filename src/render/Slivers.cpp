@@ -97,8 +97,18 @@ private:
         constexpr double CLEARLY = 1e-5;
         const Angle a = Opposite(side), b = Opposite(twins[side]);
         const double sine = a.sine * b.cosine + a.cosine * b.sine;
-        return a.sine + b.sine > 0 && sine < -CLEARLY * (std::abs(a.sine) + std::abs(a.cosine)) *
-                                                 (std::abs(b.sine) + std::abs(b.cosine));
+        return a.sine + b.sine > 0 &&
+               sine < -CLEARLY * (std::abs(a.sine) + std::abs(a.cosine)) *
+                          (std::abs(b.sine) + std::abs(b.cosine)) &&
+               MayTurn(side);
+    }
+    // In very thin faces rounding may say so of triangles whose other diagonal lies outside.
+    bool MayTurn(int side) const
+    {
+        const Vector3 a = At(side), b = At(Next(side)), c = At(Next(Next(side))),
+                      d = At(Next(Next(twins[side])));
+        return glm::dot(up, glm::cross(d - a, c - a)) > 0 &&
+               glm::dot(up, glm::cross(c - b, d - b)) > 0;
     }
 
     // a, b, c and b, a, d become a, d, c and b, c, d.

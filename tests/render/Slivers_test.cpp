@@ -95,3 +95,28 @@ TEST(Slivers, StayBesideAnEdgeThatRunsIntoTheFace)
             std::minmax(face.v_map[begin], face.v_map[end]);
     EXPECT_EQ(sides, 2);
 }
+
+// In very thin faces rounding may ask for a diagonal that lies outside.
+TEST(Slivers, KeepAThinFaceWhole)
+{
+    const Vector3d normal(-0.339500389, 0.0318835968, 0.940065382);
+    const std::vector<Vector3d> thin{
+        {18.4013954, 8.8638603, -17.9527529},  {18.4279837, 8.69032571, -17.9371839},
+        {18.4546162, 8.51675072, -17.9217584}, {19.9188018, 7.49843385, -17.3583931},
+        {19.8921402, 7.67196273, -17.3738869}, {19.9187964, 7.49841388, -17.3583578},
+        {21.3829239, 6.48004553, -16.795066},  {21.3563092, 6.65360437, -16.8106352},
+        {19.8921511, 7.67194431, -17.3739353}, {21.356312, 6.65359378, -16.8106051},
+        {21.3297083, 6.82716223, -16.8261026}, {19.8655304, 7.84549293, -17.3893785}};
+    FaceTriangulation face = *TriangulatorTess().TriangulateFace(normal, Loops{thin});
+    auto area = [&] { // triangles that overlap make it larger
+        double sum = 0;
+        for (std::size_t i = 0; i < face.triangulation.size(); i += 3) {
+            auto corner = [&](int j) { return face.v_list[face.triangulation[i + j]]; };
+            sum += glm::length(glm::cross(corner(1) - corner(0), corner(2) - corner(0))) / 2;
+        }
+        return sum;
+    };
+    const double whole = area();
+    AvoidSlivers(face, normal, Loops{thin}, false);
+    EXPECT_NEAR(area(), whole, 1e-3 * whole);
+}
