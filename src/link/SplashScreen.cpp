@@ -13,7 +13,7 @@ using namespace engine;
 
 ENGINE_COMPONENT(SplashScreen)
 
-// The templates are made for somebody who stands in the room's middle and looks ahead.
+// The template is made for somebody who stands in the room's middle and looks ahead.
 static void StandBeforePerson(Transform& screen)
 {
     constexpr float EYES = 1.6f; // metres above the ground
@@ -186,10 +186,8 @@ void SplashScreen::ShowCollabScreenNote(bool active)
     if (collab_screen_note)
         Destroy(collab_screen_note);
     collab_screen_note = nullptr;
-    if (active && collabScreenNotePrefab) {
+    if (active && collabScreenNotePrefab)
         collab_screen_note = Instantiate(collabScreenNotePrefab);
-        StandBeforePerson(*collab_screen_note->transform);
-    }
 }
 
 // --- What the geometry says
