@@ -137,30 +137,43 @@ TEST_F(DesktopLink, ASquareReplacesATownThatIsStillLoading)
 
 TEST_F(DesktopLink, IsFoundOnTheNetwork)
 {
-    auto ask = [&](const std::string& to, size_t bytes) -> std::optional<peers::Found> {
+    auto ask = [&](const std::string& to, size_t bytes, double within) {
         peers::Bytes request = peers::FIND_REQUEST;
         request.resize(bytes, 'x');
         std::optional<peers::Found> found;
-        for (int attempt = 0; attempt < 3 && !found; attempt++) {
-            std::thread asking([&] { found = peers::Find({to}, request, 0.3); });
-            for (int i = 0; i < 30; i++) {
-                Frames(1);
-                std::this_thread::sleep_for(std::chrono::milliseconds(5));
-            }
-            asking.join();
+        std::atomic<bool> over = false;
+        std::thread asking([&] {
+            found = peers::Find({to}, request, within);
+            over = true;
+        });
+        while (!over) {
+            Frames(1);
+            std::this_thread::sleep_for(std::chrono::milliseconds(5));
         }
+        asking.join();
         return found;
+    };
+    constexpr double SOON = 0.3; // seconds
+    auto answer = [&](const std::string& to, size_t bytes) -> std::optional<peers::Found> {
+        // Again and again: the first question may come before somebody listens.
+        for (double within = SOON; within < double(PATIENCE.count()); within *= 2)
+            if (auto found = ask(to, bytes, within))
+                return found;
+        return std::nullopt;
     };
     const std::string main_port = ":" + std::to_string(stage.Port()),
                       interface_port = ":" + std::to_string(stage.Port() + 2);
-    EXPECT_FALSE(ask("127.0.0.1" + main_port, 7));
-    const auto answer = ask("127.0.0.1" + main_port, 40);
-    ASSERT_TRUE(answer);
+    EXPECT_FALSE(ask("127.0.0.1" + main_port, 7, SOON));
+    const auto direct = answer("127.0.0.1" + main_port, 40);
+    ASSERT_TRUE(direct);
     EXPECT_TRUE(
-        std::equal(peers::FIND_REPLY.begin(), peers::FIND_REPLY.end(), answer->reply.begin()));
-    EXPECT_EQ(answer->port, stage.Port());
-    const auto group = ask("224.0.0.166" + interface_port, 8);
-    EXPECT_TRUE(LocalAddresses().empty() || (group && group->port == stage.Port() + 2));
+        std::equal(peers::FIND_REPLY.begin(), peers::FIND_REPLY.end(), direct->reply.begin()));
+    EXPECT_EQ(direct->port, stage.Port());
+    if (LocalAddresses().empty())
+        return;
+    const auto group = answer("224.0.0.166" + interface_port, 8);
+    ASSERT_TRUE(group);
+    EXPECT_EQ(group->port, stage.Port() + 2);
 }
 
 TEST_F(DesktopLink, PausesAndQuitsAtOnceWithADesktopsModel)
