@@ -22,41 +22,6 @@ constexpr Seconds SLICE{0.01};
 // or for a peer. One that does none of it counts for this long after it has begun.
 constexpr Seconds STARTING{2};
 
-#ifdef __SANITIZE_THREAD__
-extern "C" {
-void AnnotateIgnoreSyncBegin(const char* file, int line);
-void AnnotateIgnoreSyncEnd(const char* file, int line);
-void AnnotateIgnoreReadsBegin(const char* file, int line);
-void AnnotateIgnoreReadsEnd(const char* file, int line);
-void AnnotateIgnoreWritesBegin(const char* file, int line);
-void AnnotateIgnoreWritesEnd(const char* file, int line);
-}
-// All threads meet here, time and again. To the thread checker that would look as if they had
-// agreed on an order, and it would miss nearly all of their races elsewhere.
-class UnseenMutex {
-public:
-    void lock()
-    {
-        AnnotateIgnoreSyncBegin(__FILE__, __LINE__);
-        AnnotateIgnoreReadsBegin(__FILE__, __LINE__);
-        AnnotateIgnoreWritesBegin(__FILE__, __LINE__);
-        mutex.lock();
-    }
-    void unlock()
-    {
-        mutex.unlock();
-        AnnotateIgnoreWritesEnd(__FILE__, __LINE__);
-        AnnotateIgnoreReadsEnd(__FILE__, __LINE__);
-        AnnotateIgnoreSyncEnd(__FILE__, __LINE__);
-    }
-
-private:
-    std::mutex mutex;
-};
-#else
-using UnseenMutex = std::mutex;
-#endif
-
 struct Waiter {
     double until;
     std::condition_variable_any* change;
@@ -66,8 +31,8 @@ struct Waiter {
 };
 
 struct Time {
-    UnseenMutex lock; // taken after the locks of those who wait, never before
-    std::condition_variable_any news;
+    std::mutex lock; // taken after the locks of those who wait, never before
+    std::condition_variable news;
     std::list<Waiter*> waiters;
     std::list<Steady::time_point> starting;
     std::vector<pollfd> sockets; // at which threads wait for a peer's next words
