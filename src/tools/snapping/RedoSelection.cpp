@@ -36,8 +36,7 @@ bool RedoSelection::CanRestoreLater()
 void RedoSelection::SaveAndClearSelection()
 {
     auto& selected = Selection::Current().currently_selected;
-    memory->saved_selection = selected.ToArray();
-    selected.Clear();
+    memory->saved_selection = selected.Replace({});
     memory->saved_version = selected.Version();
     memory->state = Memory::Saved;
 }
@@ -52,8 +51,7 @@ void RedoSelection::RedoIfPossible()
 {
     if (memory->state == Memory::BoxBegun) {
         auto& selected = Selection::Current().currently_selected;
-        selected.Clear();
-        selected.AddRange(memory->saved_selection);
+        selected.Replace(std::exchange(memory->saved_selection, {}));
     }
     Reset();
 }
