@@ -80,19 +80,6 @@ ENGINE_TEMPLATE("SplashScreen", [](SceneObject& root) {
     behind->transform->SetLocalRotation(Euler({0, 180, 0}));
     behind->transform->SetLocalScale(Vector3(0.0025f));
     AddCanvas("Window", root.transform, CanvasMode::Screen);
-
-    splash->collabScreenNotePrefab = Resource<SceneObject>("Link/CollabScreenNote");
-})
-
-ENGINE_TEMPLATE("Link/CollabScreenNote", [](SceneObject& root) {
-    auto canvas = AddCanvas("Canvas", root.transform, CanvasMode::World);
-    canvas->transform->SetLocalPosition({0, 1.7f, 1.6f});
-    canvas->transform->SetLocalScale(Vector3(0.0025f));
-    AddBack(canvas->transform, {-184, -24, 368, 48});
-    auto text = AddRect("Text", canvas->transform, {-200, -18, 400, 36})->object->Add<Text>();
-    text->style.size = 20;
-    text->style.align = Align::MiddleCenter;
-    text->text = "Joining the session...";
 })
 
 // The twelve edges of a cube of one metre that stands on the ground.
