@@ -186,7 +186,7 @@ static void LoadingSquares(benchmark::State& state)
         headset.Look(90);
         const double empty = headset.StillFrame();
         auto wait = headset.Load({{0, grid}});
-        for (int i = 0; i < 20; i++) // its shadows
+        for (int i = 0; i < 120; i++) // until all its shadows are there
             wait.longest_frame = std::max(wait.longest_frame, headset.Frame());
         headset.Settle();
         const double still = headset.StillFrame();
