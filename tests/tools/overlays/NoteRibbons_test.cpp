@@ -66,6 +66,17 @@ TEST_F(NoteRibbonsTest, GoToOthersAsCentreLinesWithoutWhatIsHidden)
                                            1, 1, 2));
 }
 
+float DistanceInATree(Vector3 from, Vector3 to, Vector3 position) // squared
+{
+    BVH tree;
+    tree.AddObject(std::make_shared<NoteRibbons::BVHNodeSegment>(from, to));
+    float distance = 1e9f;
+    tree.Locate(100, [&](const BVH::Child& leaf, float) {
+        return distance = NoteRibbons::SqrDistance(leaf, position);
+    });
+    return distance;
+}
+
 TEST(NoteSegments, AreFoundByTheirDistanceAndKeepTheirDirection)
 {
     const std::pair<Vector3, Vector3> lines[] = {
@@ -74,11 +85,10 @@ TEST(NoteSegments, AreFoundByTheirDistanceAndKeepTheirDirection)
         const NoteRibbons::BVHNodeSegment leaf(from, to);
         EXPECT_EQ(leaf.GetSegment().pt1, from);
         EXPECT_EQ(leaf.GetSegment().pt2, to);
-        EXPECT_LT(NoteRibbons::SqrDistance(leaf, (from + to) * 0.5f), 1e-9f);
+        EXPECT_LT(DistanceInATree(from, to, (from + to) * 0.5f), 1e-9f);
         EXPECT_EQ(leaf.GetClosestPoint(to + (to - from)), to);
     }
-    const NoteRibbons::BVHNodeSegment diagonal({0, 0, 0}, {4, 4, 0});
-    EXPECT_FLOAT_EQ(NoteRibbons::SqrDistance(diagonal, {4, 0, 0}), 8); // inside the box
+    EXPECT_FLOAT_EQ(DistanceInATree({0, 0, 0}, {4, 4, 0}, {4, 0, 0}), 8); // inside the box
 }
 
 } // namespace
