@@ -110,7 +110,7 @@ TEST_F(OptionsTest, AGroupThatIsOpenOnlyHereMustBeClosedBeforeGroupsAreShared)
 
 TEST_F(OptionsTest, TheAdviceOnMovingComesOnceAndIsRememberedWhenAnswered)
 {
-    auto advice = SceneObject::Create("Advice")->Add<MovementAdvice>();
+    SceneObject::Create("Advice")->Add<MovementAdvice>();
     rooms.boxes.clear();
     EXPECT_TRUE(GetContinuousMovementOption());
     EXPECT_FALSE(GetWalkThroughWallsOption());

@@ -141,8 +141,9 @@ TEST_F(SnapTest, TheOpenedGroupHasABoxAroundIt)
     EXPECT_TRUE(edges().empty());
     const auto group = Root().geometry->topggeom->children.at(0);
     Root().geometry->bkgnd_thread->RNativeOpenGroup(group, {});
+    ASSERT_TRUE(FramesUntil([&] { return Root().edit_transform_f[0][0] == 2; }));
     ASSERT_TRUE(FramesUntil([&] { return edges().size() == 24; }));
-    const float side = 2 + 2 * 0.21f; // a cube of two metres
+    const float side = 2 * (1 + 2 * 0.21f); // a cube of one metre in a group twice as large
     const auto ends = edges();
     EXPECT_NEAR(glm::distance(ends.at(0), ends.at(1)), side, 0.01f);
     Root().geometry->bkgnd_thread->RNativeCloseGroup(1);
