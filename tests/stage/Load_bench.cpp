@@ -183,8 +183,9 @@ static void LoadingSquares(benchmark::State& state)
     const RawBytes grid = Grid(int(state.range(0)));
     for (auto _ : state) {
         Headset headset;
-        headset.Look(90);
+        headset.Look(-90);
         const double empty = headset.StillFrame();
+        headset.Look(90);
         auto wait = headset.Load({{0, grid}});
         for (int i = 0; i < 120; i++) // until all its shadows are there
             wait.longest_frame = std::max(wait.longest_frame, headset.Frame());
