@@ -85,12 +85,9 @@ void CommandBuffer::ClearTarget(bool depth, bool color, Vector4 value)
 }
 
 void CommandBuffer::Draw(Ref<Mesh> mesh, int sub_mesh, const Matrix4x4& place,
-                         Ref<Material> material, int pass, const Properties& block,
-                         std::optional<Bounds> within)
+                         Ref<Material> material, int pass, const Properties& block)
 {
     Record(*recording, [=](Painter& painter) {
-        if (within && !painter.Sees(*within, place))
-            return;
         DrawSettings settings;
         settings.material = material;
         settings.pass = pass;

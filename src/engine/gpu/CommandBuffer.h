@@ -36,10 +36,11 @@ public:
     // Temporaries, or CAMERA_TARGET; contents are kept.
     void SetTargets(std::vector<Prop> colors, Prop depth);
     void ClearTarget(bool depth, bool color, Vector4 value = Vector4(0));
-    // Pass -1: all. Cameras that don't see `within`, which `place` moves as well, skip the draw.
+    // Pass -1: all.
     void Draw(Ref<Mesh> mesh, int sub_mesh, const Matrix4x4& place, Ref<Material> material,
-              int pass, const Properties& block = {}, std::optional<Bounds> within = {});
+              int pass, const Properties& block = {});
     void Draw(Ref<Renderer> renderer, Ref<Material> material);
+    // Cameras that don't see `within`, which `place` moves as well, skip the draw.
     void DrawProcedural(Topology topology, const Vertices& vertices, const Matrix4x4& place,
                         Ref<Material> material, int pass, const Properties& block = {},
                         std::optional<Bounds> within = {});
