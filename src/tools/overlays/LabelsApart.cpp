@@ -54,9 +54,17 @@ Vector2 WayOut(const Outline& moving, const Outline& other)
 
 } // namespace
 
+LabelsApart::Cone LabelsApart::ConeRound(const Corners& label, Vector3 head)
+{
+    const Vector3 middle = (label[0] + label[2]) * 0.5f, way = middle - head;
+    const float distance = std::max(glm::length(way), 1e-3f);
+    return {way / distance, glm::distance(label[0], middle) / distance};
+}
+
 Vector3 LabelsApart::Place(const Corners& label, Vector3 head)
 {
-    constexpr int TRIES = 4; // out of one label it may get into the next
+    constexpr int TRIES = 4;     // out of one label it may get into the next
+    constexpr size_t MOST = 200; // of more than that nobody reads one
     const Vector3 middle = (label[0] + label[2]) * 0.5f;
     const Quaternion view = Look(middle - head);
     const float distance = glm::distance(middle, head);
@@ -71,18 +79,24 @@ Vector3 LabelsApart::Place(const Corners& label, Vector3 head)
         return true;
     };
 
+    const Cone cone = ConeRound(label, head);
     Vector2 moved(0);
+    // Whether the other label, at twice its size, may reach this one.
+    auto near = [&](const Cone& there) {
+        const float spread = cone.spread + (glm::length(moved) + GAP) / distance + 2 * there.spread;
+        return glm::distance(cone.direction, there.direction) < 2 * spread;
+    };
     Outline own, other;
     auto move = [&](Vector2 way) {
         for (Vector2& corner : own)
             corner += way;
         moved += way;
     };
-    if (see(label, own))
+    if (placed.size() < MOST && see(label, own))
         for (int i = 0; i < TRIES; ++i) {
             const Vector2 before = moved;
-            for (const Corners& one : placed) {
-                if (!see(one, other))
+            for (const Placed& one : placed) {
+                if (!near(one.cone) || !see(one.corners, other))
                     continue;
                 move(WayOut(own, other));
                 const Vector2 own_middle = (own[0] + own[2]) * 0.5f,
@@ -95,8 +109,9 @@ Vector3 LabelsApart::Place(const Corners& label, Vector3 head)
                 break;
         }
     const Vector3 way = view * Vector3(moved, 0);
-    placed.push_back(label);
-    for (Vector3& corner : placed.back())
+    Placed& own_place = placed.emplace_back(label, Cone{});
+    for (Vector3& corner : own_place.corners)
         corner += way;
+    own_place.cone = ConeRound(own_place.corners, head);
     return way;
 }

@@ -16,9 +16,20 @@ public:
     using Corners = std::array<engine::Vector3, 4>; // one after the other round the label
 
     void Clear() { placed.clear(); }
-    // How far the label moves, as seen from the head. It then has that place.
+    // How far the label moves, as seen from the head, which stays where it is within a frame. The
+    // label then has that place.
     engine::Vector3 Place(const Corners& label, engine::Vector3 head);
 
 private:
-    std::vector<Corners> placed;
+    struct Cone { // from the head, round a label
+        engine::Vector3 direction;
+        float spread; // half of its width, a metre from the head
+    };
+    struct Placed {
+        Corners corners;
+        Cone cone;
+    };
+    static Cone ConeRound(const Corners& label, engine::Vector3 head);
+
+    std::vector<Placed> placed;
 };

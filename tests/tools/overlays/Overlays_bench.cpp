@@ -47,7 +47,7 @@ void SteadyMarkers(benchmark::State& state)
 {
     Run run;
     const auto third = int(state.range(0) / 3);
-    auto place = [](int i) { return Vector3(float(i % 100) * 0.01f, float(i / 100) * 0.01f, 0); };
+    auto place = [](int i) { return Vector3(i % 100, i / 100, 0) * 100.0f; }; // no labels meet
     auto draw = [&] {
         Run::Draw([&] {
             for (int i = 0; i < third; ++i) {
