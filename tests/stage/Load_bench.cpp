@@ -90,7 +90,8 @@ public:
             frames.insert(frames.end() - 1,
                           {{{"cmd", cmd}, {"id", id}}, {raw.data(), raw.data() + raw.size()}});
         constexpr int64_t ARGUMENTS = 10'000; // of draws: bytes that each frame sends
-        return Send(Packed(frames), [&] { return Uploaded() > ARGUMENTS; });
+        return Send(
+            Packed(frames), [&] { return Uploaded() > ARGUMENTS; }, 0);
     }
     void Settle()
     {
@@ -134,9 +135,9 @@ private:
         }
         return Packed(frames);
     }
-    // Frames come at the pace of a display, until one shows the whole picture.
+    // Frames come at the pace of a display or another one, until one shows the whole picture.
     template <class Shown>
-    Wait Send(const std::vector<uint8_t>& bytes, Shown shown)
+    Wait Send(const std::vector<uint8_t>& bytes, Shown shown, double apart = 1 / 72.0)
     {
         Wait wait;
         const double start = Now();
@@ -146,7 +147,7 @@ private:
             wait.longest_frame = std::max(wait.longest_frame, frame);
             if (shown())
                 break;
-            std::this_thread::sleep_for(std::chrono::duration<double>(1 / 72.0 - frame));
+            std::this_thread::sleep_for(std::chrono::duration<double>(apart - frame));
         }
         sender.join();
         wait.seconds = Now() - start;
@@ -229,9 +230,11 @@ BENCHMARK(SmallGroupsBesideALargeOne)
     ->UseManualTime()
     ->Unit(benchmark::kMillisecond);
 
+// In sight, the three frames that draw the whole model until it shows are the larger part.
 static void OneFaceAdded(benchmark::State& state)
 {
     Headset headset({"--set", "unity_edge_profiles=" + std::to_string(state.range(0))});
+    headset.Look(state.range(1) ? 90 : -90);
     const double load = headset.Load({{0, Grid(500'000)}}).seconds;
     int id = 10'000'000;
     double all = 0;
@@ -245,9 +248,8 @@ static void OneFaceAdded(benchmark::State& state)
     state.counters["loads in"] = load / (all / double(state.iterations()));
 }
 BENCHMARK(OneFaceAdded)
-    ->ArgName("outlines")
-    ->Arg(0)
-    ->Arg(1)
+    ->ArgNames({"outlines", "in sight"})
+    ->ArgsProduct({{0, 1}, {1, 0}})
     ->Iterations(5)
     ->UseManualTime()
     ->Unit(benchmark::kMillisecond);
