@@ -30,8 +30,4 @@ struct EdgeStyle {
         return {regular_edge_width_on_face, section_plane_edge_width, regular_edge_backface_maxdist,
                 regular_edge_backface_alpha};
     }
-    static EdgeStyle FromKey(unsigned opts, engine::Vector4 key)
-    {
-        return {opts, key.x, key.w, key.z, key.y};
-    }
 };
