@@ -52,6 +52,7 @@ TEST_F(DesktopLink, FirstAsksForNothingAndThenSaysWhoItIs)
 TEST_F(DesktopLink, ShowsALoadWhereThePersonLooks)
 {
     stage.Do(R"({"do":"head","position":[1,1.2,-2],"rotation":[30,90,0]})");
+    Frames(2); // the load may come within the next one
     peer.Connect("127.0.0.1", stage.Port());
     peer.SendModel(peers::MakeSquare(), "modelcomplete");
     ASSERT_TRUE(FramesUntil([&] { return Screen() == "Loading geometry..."; })) << Screen();

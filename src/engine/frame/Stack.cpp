@@ -31,10 +31,10 @@ Throws& TheThrows()
     return *throws;
 }
 
-backtrace_state* Symbols()
+backtrace_state* Symbols() // for one thread at a time
 {
     auto ignore = [](void*, const char*, int) {};
-    static backtrace_state* state = backtrace_create_state(nullptr, 1, ignore, nullptr);
+    static backtrace_state* state = backtrace_create_state(nullptr, 0, ignore, nullptr);
     return state;
 }
 struct Line {
@@ -68,6 +68,8 @@ Stack Stack::Take(int skip)
 
 std::string Stack::Text() const
 {
+    static std::mutex one_at_a_time;
+    std::lock_guard guard(one_at_a_time);
     std::string text;
     auto ignore = [](void*, const char*, int) {};
     for (int i = 0; i < count; i++) {
