@@ -50,12 +50,23 @@ bool HasCorner(const Vector3d& normal, const Vector3d& a, const Vector3d& b, con
            FLAT * std::max(Vector3d::Dot(ab, bc), 0.0);
 }
 
+// Turns normals as the placement turns the faces under them: in a group that is stretched or
+// skewed, other directions don't stay upright on their face.
+glm::mat3 NormalsIn(const Matrix4x4& placement)
+{
+    const glm::mat3 turn(placement), normals = glm::transpose(glm::inverse(turn));
+    for (Vector3 column : {normals[0], normals[1], normals[2]})
+        if (!CheckFinite::IsFinite(column))
+            return turn; // all is flat
+    return normals;
+}
+
 } // namespace
 
 GeomGroup::GeomGroup(ModelFeed& feed, std::shared_ptr<GroupGeometry> group)
     : feed(feed), large_sketch(*feed.meshes), ggeom(std::move(group)),
       geometry(ggeom->geometry.lock()), placement(ggeom->matrix()), transform(placement),
-      reversed(Matrix4x4Extensions::NegativeDet(transform)),
+      normal_transform(NormalsIn(transform)), reversed(Matrix4x4Extensions::NegativeDet(transform)),
       uses_alt(ggeom->visibility == GroupGeometry::Visibility::Alternate),
       face_flags(FlagsOf(*ggeom, uses_alt))
 {
@@ -101,7 +112,7 @@ bool GeomGroup::FillFaceMesh(FaceGeometry& face_geom)
     if (!shape || !PlacePoints(face, *shape))
         return false;
 
-    Vector3 normal = Normalized(PlaceDirection(Vector3(face.plane.normal)));
+    Vector3 normal = Normalized(normal_transform * Vector3(face.plane.normal));
     auto front_uvq = MakeUVQMatrix(face, *face.mat1, face.uv1.get());
     auto back_uvq = MakeUVQMatrix(face, *face.mat2, face.uv2.get());
     auto material = [&](const SourceMaterial& own) -> const SourceMaterial& {
@@ -247,7 +258,7 @@ bool GeomGroup::ComputeCustomNormals(const FaceDefinition& face, const Shape& sh
             any = true;
             for (int j = 0; j < loop.Length(); ++j)
                 if (auto own = loop.CustomNormal(j))
-                    if (Vector3 placed = Normalized(PlaceDirection(*own)); placed != Vector3(0))
+                    if (Vector3 placed = Normalized(normal_transform * *own); placed != Vector3(0))
                         normals[shape.v_map[base + j]] = placed;
         }
         base += loop.Length();

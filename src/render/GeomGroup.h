@@ -23,8 +23,9 @@ private:
     const std::shared_ptr<Geometry> geometry; // none in tests
     const Matrix4x4d placement;
     const engine::Matrix4x4 transform; // the same
-    const bool reversed;               // placed mirrored
-    const bool uses_alt;               // shown in the alternate look
+    const glm::mat3 normal_transform;
+    const bool reversed; // placed mirrored
+    const bool uses_alt; // shown in the alternate look
     const unsigned face_flags;
     std::optional<engine::Matrix4x4> inverse_for_uvq;
     std::optional<EdgeColor> edge_color; // of the group's material
@@ -61,9 +62,5 @@ private:
     {
         return engine::Vector3(placement.MultiplyVector(p) +
                                Vector3d{placement.m03, placement.m13, placement.m23});
-    }
-    engine::Vector3 PlaceDirection(engine::Vector3 direction) const
-    {
-        return engine::Vector3(transform * engine::Vector4(direction, 0));
     }
 };

@@ -116,6 +116,30 @@ TEST_F(Feed, TrianglesFaceTheWayOfTheirNormal)
             }
 }
 
+// So that light falls on a ramp as it lies there, and not as it was drawn.
+TEST_F(Feed, NormalsStandUprightInStretchedAndSkewedGroups)
+{
+    using Loop = FaceDefinition::Loop;
+    const std::vector<Vector3d> ramp{{0, 0, 0}, {2, 0, 0}, {2, 2, 2}, {0, 2, 2}};
+    const Vector3d up(0, M_SQRT1_2, -M_SQRT1_2);
+    for (const Matrix4x4d& placement :
+         {Matrix4x4d::GetTranslationScalingMatrix({5, 0, 0}, {1, 1, 10}),
+          Matrix4x4d::GetTranslationScalingMatrix({0, 0, 0}, {-3, 0.2, 1}),
+          Matrix4x4d::GetMatrixFrom3x3({1, 0, 0}, {0, 1, 0}, {0, 1, 1})})
+        for (bool smooth : {false, true}) {
+            StartAnew();
+            auto face = Face(ramp, {}, up);
+            if (smooth) // the normals of its corners come with the face
+                face->loop = Loop(ramp, {}, std::vector(4, Loop::PackNormal(Vector3(up))));
+            ASSERT_TRUE(Make(Place(placement), {face})[0]);
+            const ReplayedBuffers gpu = Sent();
+            const PackedTriangle t = gpu.Triangle(0);
+            const Vector3 a = gpu.vertices.at(t.v1).pos, b = gpu.vertices.at(t.v2).pos;
+            const Vector3 across = glm::cross(b - a, gpu.vertices.at(t.v3).pos - a);
+            EXPECT_GT(glm::dot(glm::normalize(across), StoredNormal(gpu.normals.at(t.v1))), 0.999f);
+        }
+}
+
 // Opening a group moves its faces in place: what was triangulated before must not be used again.
 TEST_F(Feed, AFaceThatMovesIsTriangulatedAnew)
 {
