@@ -411,7 +411,7 @@ void NetworkConn::CmdCancelWait(int command_id)
 void NetworkConn::HideRestOfModelSettingChanged()
 {
     DoWhenNotUpdating(DU_REUPDATE, [hub = Ref<NetworkConn>(this)] {
-        if (!hub->local_conn || !hub->model->geometry)
+        if (!hub->model->geometry)
             return;
         hub->model->StartUpdate({}, {}, {});
         hub->Flush(false);

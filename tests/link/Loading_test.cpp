@@ -2,6 +2,7 @@
 #include "engine/frame/Drive.h"
 #include "geometry/FaceDefinition.h"
 #include "link/LinkTest.h"
+#include "model/DisplayOptions.h"
 
 using namespace engine;
 using peers::Json;
@@ -223,6 +224,24 @@ TEST_F(Loading, AChangeOfWhatIsHiddenClosesNoGroup)
     Hub().HideRestOfModelSettingChanged();
     ASSERT_TRUE(engine::inner::WaitUntilIdle(60));
     EXPECT_FALSE(Content().CurrentGroupIsTopLevel());
+}
+
+TEST_F(Loading, WhatLiesAroundAnOpenedGroupHidesAlsoWithoutADesktop)
+{
+    Peer peer;
+    Connect(peer);
+    peers::BoxLook look;
+    look.groups = {{{3, 0, 0}}};
+    ASSERT_TRUE(Load(peer, peers::MakeBox(look)));
+    Root().StartUpdate({}, std::vector<double>{41}, {});
+    Content().bkgnd_thread->RFlush(false);
+    Hub().ShutdownConn();
+    for (bool hide : {true, false}) {
+        DisplayOptions::Current().option_hide_rest_of_model = hide;
+        Hub().HideRestOfModelSettingChanged();
+        ASSERT_TRUE(engine::inner::WaitUntilIdle(60));
+        EXPECT_EQ(Content().topggeom->visibility == GroupGeometry::Visibility::Hidden, hide);
+    }
 }
 
 TEST_F(Loading, LayersAndFoldersKeepWhatTheUserExpanded)
