@@ -92,7 +92,8 @@ void C_Material::ColorMaterial(BaseContentEdit& cedit, const std::string& name, 
                                float alpha)
 {
     Apply(cedit, name, [&](QMaterialDef& qdef, CMat& material) {
-        RemoveTexture(qdef, material);
+        if (qdef.color != colrgb) // else only how clear it is, or its finish
+            RemoveTexture(qdef, material);
         qdef.color = colrgb;
         qdef.alpha = alpha;
     });

@@ -89,6 +89,23 @@ TEST_F(Painting, ATextureIsAsLargeAsItsPicture)
     EXPECT_EQ(Table().at(0).qdef->width, -1);
 }
 
+TEST_F(Painting, AnotherColourTakesTheTextureButMoreGlassDoesNot)
+{
+    Add("m", "Wood");
+    auto texture = For<KSetMaterialTexture>("m");
+    texture->rawdata = Picture(8, 8);
+    auto color = For<KColorMaterial>("m");
+    color->color = Table().at(0).qdef->color;
+    color->alpha = 0.5f;
+    Run({texture, color});
+    EXPECT_TRUE(Table().at(0).texture);
+    EXPECT_EQ(Table().at(0).qdef->alpha, 0.5f);
+    color->color = 0x123456;
+    Run({color});
+    EXPECT_FALSE(Table().at(0).texture);
+    EXPECT_EQ(Table().at(0).qdef->width, -1);
+}
+
 TEST_F(Painting, AnUndoneTextureShowsTheOneBefore)
 {
     Add("m", "Wood");
