@@ -108,10 +108,14 @@ Loop Loop::TemporaryTransformedLoop(const Loop& loop, const Matrix4x4d& transfor
     }
     if (fix_normals && loop._normals) {
         std::vector<std::uint32_t> normals(length);
+        // By the rows of the inverse: so they stay upright where the surface is stretched.
+        const Matrix4x4d back = Matrix4x4d::Inverse(transform);
+        const Vector3d x{back.m00, back.m01, back.m02}, y{back.m10, back.m11, back.m12},
+            z{back.m20, back.m21, back.m22};
         for (std::size_t i = 0; i < length; i++)
             if (auto normal = loop.CustomNormal(i)) {
-                auto moved = static_cast<Vector3>(transform.MultiplyVector(Vector3d(*normal)));
-                if (glm::dot(moved, moved) >= 1e-10f)
+                const Vector3 moved(x * normal->x + y * normal->y + z * normal->z);
+                if (CheckFinite::IsFinite(moved) && glm::dot(moved, moved) >= 1e-10f)
                     normals[place(i)] = PackNormal(moved);
             }
         result._normals = SharedArray<std::uint32_t>(normals);

@@ -105,6 +105,18 @@ TEST(FaceDefinition, MirroringTurnsLoopsAndKeepsFlagsNormalsAndTextures)
     EXPECT_EQ(FaceDefinition::TransformUV(standard, MIRROR), standard);
 }
 
+TEST(FaceDefinition, NormalsOfCornersStayUprightOnAStretchedFace)
+{
+    const Vector3d up = Vector3d(0, 1, -1).normalized();
+    const std::vector<Vector3d> ramp{{0, 0, 0}, {2, 0, 0}, {2, 2, 2}, {0, 2, 2}};
+    for (const Vector3d& stretch : {Vector3d(1, 1, 10), Vector3d(-3, 0.2, 1)}) {
+        auto face = Face(Loop(ramp, {}, std::vector(4, Loop::PackNormal(Vector3(up)))), {}, up);
+        const auto way = Matrix4x4d::GetTranslationScalingMatrix({5, 0, 0}, stretch);
+        face->TransformFaceEdge(way, Matrix4x4d::Inverse(way), way.NegativeDet());
+        EXPECT_LT(glm::length(*face->loop.CustomNormal(0) - Vector3(face->plane.normal)), 1e-3f);
+    }
+}
+
 TEST(FaceDefinition, AnswersInItsOwnOrder)
 {
     const auto face = Face(Rectangle(0, 3, 0, 3, {1, 0, 0, 0}), {Rectangle(1, 2, 1, 2)});
