@@ -10,6 +10,7 @@
 #include "core/SceneLoader.h"
 #include "dyncomp/AnimationContext.h"
 #include "engine/platform/Numbers.h"
+#include "geometry/ComponentDefinition.h"
 #include "geometry/GeomBkgndThread.h"
 #include "model/Model.h"
 #include "render/ZozeRevezu.h"
@@ -39,8 +40,12 @@ Matrix4x4d LocalMatrix(const Transform& transform)
 } // namespace
 
 struct Animator::All {
-    // The object of each group with an animator, and of those around it.
-    OrderedMap<std::shared_ptr<GroupGeometry>, Ref<SceneObject>> objects;
+    struct Placed {
+        Ref<SceneObject> object;
+        Matrix4x4d at_rest; // in the model
+    };
+    // Of each group with an animator, and of those around it.
+    OrderedMap<std::shared_ptr<GroupGeometry>, Placed> objects;
     std::array<Ref<Animator>, SLOTS> by_slot;
     std::vector<Ref<Animator>> moved; // since the last flush
     uint64_t flush = 1;               // number of the last one
@@ -56,25 +61,33 @@ Animator::All& Animator::all()
 Ref<SceneObject> Animator::FindAnimatorObjectRec(const std::shared_ptr<GroupGeometry>& ggeom)
 {
     auto& objects = all().objects;
-    Ref<Transform> around = TheModel().transform;
+    All::Placed around{TheModel().object, Matrix4x4d::identity};
     std::vector<std::shared_ptr<GroupGeometry>> missing;
     for (auto at = ggeom; at; at = at->Parent()) {
         if (auto known = objects.find(at); known != objects.end()) {
-            around = known->second->transform;
+            around = known->second;
             break;
         }
         missing.push_back(at);
     }
     for (auto& one : std::views::reverse(missing)) {
-        auto made = SceneObject::Create("Animator", around);
-        const Matrix4x4d place = one->GetRotatedGDefMatrix();
+        auto made = SceneObject::Create("Animator", around.object->transform);
+        const Matrix4x4d place = OwnPlacement(*one);
         made->transform->SetLocalPosition(place.ExtractPosition());
         made->transform->SetLocalRotation(place.ExtractRotation());
         made->transform->SetLocalScale(place.ExtractScale());
-        objects.emplace(one, made);
-        around = made->transform;
+        around = {made, around.at_rest * LocalMatrix(*made->transform)};
+        objects.emplace(one, around);
     }
-    return around->object;
+    return around.object;
+}
+
+Matrix4x4d Animator::OwnPlacement(const GroupGeometry& ggeom)
+{
+    const auto around = ggeom.Parent();
+    const NativeFrame outside = around ? around->gdef->cdef->ContentFrame() : NativeFrame(),
+                      inside = ggeom.gdef->cdef->ContentFrame();
+    return outside.inverse * ggeom.GetRotatedGDefMatrix() * inside.transform;
 }
 
 Ref<Animator> Animator::FindAnimator(const std::shared_ptr<GroupGeometry>& anim_ggeom)
@@ -106,8 +119,8 @@ Ref<Animator> Animator::FindAnimator(const std::shared_ptr<GroupGeometry>& anim_
 void Animator::Setup(const std::shared_ptr<GroupGeometry>& ggeom)
 {
     anim_ggeom = ggeom;
-    to_group = Matrix4x4d::Inverse(ggeom->matrix());
-    neg_sign = ggeom->gdef->original_matrix.NegativeDet() ? 1 : -1;
+    to_group = Matrix4x4d::Inverse(all().objects.at(ggeom).at_rest);
+    neg_sign = OwnPlacement(*ggeom).NegativeDet() ? 1 : -1;
     auto angle = [&](const char* key) {
         return float(ParseNumber(AnimationContext::GetAttr(*ggeom->gdef, key)).value_or(0));
     };
@@ -326,9 +339,9 @@ bool Animator::DeactivateAll()
             if (auto geometry = one->anim_ggeom->geometry.lock())
                 geometry->bkgnd_thread->RCancelAnimations(one->hs_anim);
     const Ref<Transform> root = TheModel().transform;
-    for (auto& [ggeom, object] : then.objects)
-        if (object && object->transform->Parent() == root) // the others lie below
-            Destroy(object);
+    for (auto& [ggeom, placed] : then.objects)
+        if (placed.object && placed.object->transform->Parent() == root) // the others lie below
+            Destroy(placed.object);
     const uint64_t flush = then.flush;
     then = {};
     then.flush = flush;

@@ -36,6 +36,9 @@ public:
 
     // From the group's place in the model to where it is. None for one that is squashed flat.
     std::optional<engine::Matrix4x4> GetPositionTweak() const;
+    // How a group stands in the one around it, in whose own coordinates animations are. While a
+    // group is open here, its content counts from the model's origin instead.
+    static Matrix4x4d OwnPlacement(const GroupGeometry& ggeom);
 
     // ── All of them ──
     static void FlushAnimatedPositions(); // before each picture: tells the renderer

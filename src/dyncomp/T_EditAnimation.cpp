@@ -39,7 +39,7 @@ OverlayDrawing::Mat AxisMaterial(int axis, bool bright = true)
 int TiltedAxes(const GroupGeometry& ggeom)
 {
     constexpr double EPSILON = 1e-5;
-    const Matrix4x4d& placement = ggeom.gdef->original_matrix;
+    const Matrix4x4d placement = Animator::OwnPlacement(ggeom);
     if (placement.NegativeDet() || ggeom.matrix().NegativeDet())
         return -1; // and none at all if it is mirrored
     int tilted = 0;
@@ -67,7 +67,8 @@ void T_EditAnimation::StartEditingAnimation(T_Animation& t_animation, const Grou
     Edit begun{.t_animation = &t_animation, .ggeom = animate_ggeom};
     begun.center = Vector3d(animate_ggeom->matrix().ExtractPosition());
     if (auto around = animate_ggeom->Parent())
-        begun.rot = Quaterniond(around->matrix().ExtractRotation());
+        begun.rot = Quaterniond(
+            (around->matrix() * around->gdef->cdef->ContentFrame().transform).ExtractRotation());
     for (int axis = 0; axis < 3; ++axis)
         begun.rulers[size_t(axis)].SetOrientation(begun.InModel(axis, 1),
                                                   begun.InModel((axis + 2) % 3, 1));
@@ -371,9 +372,13 @@ void T_EditAnimation::HandleAccept()
     } else {
         const double length = edit->backwards ? -edit->length.Current() : edit->length.Current();
         Vector3d way = edit->InModel(edit->direction, length);
-        if (auto around = edit->ggeom->Parent())
+        NativeTransform around_it; // not that of the opened group, if it lies deeper
+        if (auto around = edit->ggeom->Parent()) {
             way = around->inverse_original().MultiplyVector(way);
-        record->amount = nat.Vector3aAlongAxis(way, edit->direction);
+            if (const auto native = around->gdef->cdef->native_transform)
+                around_it = *native;
+        }
+        record->amount = around_it.Vector3aAlongAxis(way, edit->direction);
     }
     if (std::abs(record->amount) < NO_CHANGE)
         return;

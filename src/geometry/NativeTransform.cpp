@@ -73,7 +73,7 @@ double NativeTransform::ScaleOfVec3a(const Vector3d& normal, double signed_dista
     return inverse.NegativeDet() ? -length : length;
 }
 
-double NativeTransform::Vector3aAlongAxis(const Vector3d& point, int direction) const
+double NativeTransform::Vector3aAlongAxis(const Vector3d& vector, int direction) const
 {
-    return KApplyGeometry::Scale(inverse.MultiplyPoint(point)[direction]);
+    return KApplyGeometry::Scale(inverse.MultiplyVector(vector)[direction]);
 }

@@ -2,6 +2,7 @@
 
 #include "dyncomp/AnimationTest.h"
 #include "geometry/AbstractGeometry.h"
+#include "geometry/GeomBkgndThread.h"
 #include "render/DrawnModel.h"
 #include "render/GpuLayouts.h"
 
@@ -127,6 +128,58 @@ TEST_F(AnimationTest, ADoorOpensInACupboardThatHasMoved)
     SettledFrames(5);
     EXPECT_GT(cupboard->hs_anim, 1);
     EXPECT_EQ(door->hs_anim, cupboard->hs_anim) << "it is closed, but stands in the cupboard";
+}
+
+// Animations count in the group around them, though its content counts from the model's origin
+// while it is open.
+TEST_F(AnimationTest, WhatLiesInAnOpenedGroupMovesAsInAClosedOne)
+{
+    const Matrix4x4d turned =
+        Matrix4x4d::GetTranslationRotationMatrix({}, Quaterniond::AngleAxis(40, Vector3d::up));
+    const Matrix4x4d mirrored = Matrix4x4d::GetTranslationScalingMatrix({}, {-1, 1, 1});
+    Matrix4x4d skewed = turned;
+    skewed.m01 = 0.5;
+    const struct {
+        const char* what;
+        Matrix4x4d group, block;
+        peers::Animation animation;
+    } cases[] = {
+        {"a drawer in a turned group", turned, Matrix4x4d::identity, {0, 1, 2}},
+        {"a door in a mirrored one", mirrored, turned, {5, 0, 90}},
+        {"a skewed block", turned, skewed, {2, 0, 1}},
+    };
+    auto corners = [](const Matrix4x4d& place) {
+        return std::array{place.MultiplyPoint({}), place.MultiplyPoint({1, 1, 0}),
+                          place.MultiplyPoint({0, 1, 1}), place.MultiplyPoint({1, 0, 1})};
+    };
+    for (const auto& one : cases) {
+        Load(peers::MakeBlocks(
+            {{.at = {2, 3, 1}, .size = 0.5},
+             {.at = {1, 0, 0}, .size = 0.5, .inside = 0, .animation = one.animation}}));
+        for (int block : {0, 1}) {
+            const Group group = Find(block);
+            group->gdef->original_matrix =
+                group->gdef->original_matrix * (block ? one.block : one.group);
+            group->UpdateMatrix();
+        }
+        auto moved = [&] {
+            Play(Find(1));
+            return corners(
+                PositionTweaks::TweakMatrix(PositionTweaks::FetchPositionTweaks(), Find(1)));
+        };
+        const auto rests = corners(Find(1)->matrix()), closed = moved();
+        Root().geometry->bkgnd_thread->RNativeOpenGroup(Find(0));
+        ASSERT_TRUE(FramesUntil([&] { return Find(0)->is_active_self(); })) << one.what;
+        SettledFrames(3);
+        const auto opened = moved();
+        for (size_t i = 0; i < rests.size(); ++i) {
+            EXPECT_LT(Vector3d::Distance(opened[i], closed[i]), 1e-4) << one.what << ", " << i;
+            EXPECT_NEAR(Vector3d::Distance(closed[i], closed[0]),
+                        Vector3d::Distance(rests[i], rests[0]), 1e-4)
+                << one.what << ", " << i << ": it keeps its shape";
+        }
+        EXPECT_GT(Vector3d::Distance(closed[3], rests[3]), 0.1) << one.what;
+    }
 }
 
 // ── Clicks ──

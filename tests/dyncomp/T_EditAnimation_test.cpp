@@ -2,6 +2,7 @@
 
 #include "dyncomp/AnimationTest.h"
 #include "dyncomp/T_EditAnimation.h"
+#include "geometry/GeomBkgndThread.h"
 #include "tools/framework/TextOnController.h"
 
 using namespace engine;
@@ -23,10 +24,10 @@ protected:
     }
     // Clicks at the first place, goes along the others, and clicks at the last. From the block's
     // origin.
-    std::vector<peers::Json> Show(const std::vector<Vector3d>& places)
+    std::vector<peers::Json> Show(const std::vector<Vector3d>& places, int block = 0)
     {
-        const Vector3d origin(1, 1, 2);
-        selection().AddToSelection(Find(0));
+        const Vector3d origin = Find(block)->matrix().MultiplyPoint({});
+        selection().AddToSelection(Find(block));
         Hold(origin);
         for (const PopupMenuItem& item : tool->ToolMenuCommands(Hand()))
             if (item.text == "add animation...")
@@ -77,6 +78,25 @@ TEST_F(EditAnimation, SpeaksOfTheDesktopsAxes)
         EXPECT_NEAR(edit[0]["amount"].get<double>(), one.amount, 0.2) << one.what;
     }
     EXPECT_TRUE(Show({{0, ASIDE, 0}, {0, ASIDE, 0}}).empty()) << "nothing was shown";
+}
+
+TEST_F(EditAnimation, SpeaksOfTheAxesOfTheOpenedGroup)
+{
+    Load(peers::MakeBlocks({{.at = {1, 2, 1}, .size = 0.5}, {.at = {3, 2, 0}, .inside = 0}}));
+    const Matrix4x4d quarter =
+        Matrix4x4d::GetTranslationRotationMatrix({}, Quaterniond::AngleAxis(90, Vector3d::up));
+    const Group around = Find(0);
+    around->gdef->original_matrix = around->gdef->original_matrix * quarter;
+    around->UpdateMatrix();
+    Root().geometry->bkgnd_thread->RNativeOpenGroup(around);
+    ASSERT_TRUE(FramesUntil([&] { return Find(0)->is_active_self(); }));
+    SettledFrames(3);
+    const auto move = Show({{0, 0.4, 0}, {0, 0.4, -0.3}}, 1);
+    ASSERT_GE(move.size(), 2u);
+    const peers::Json& edit = move.at(move.size() - 2);
+    EXPECT_EQ(edit["varindex"], 0);
+    EXPECT_NEAR(edit["amount"].get<double>(), 2 * 0.3 / 0.0254, 0.2) << "it is half as large";
+    EXPECT_FALSE(Show(Around(45, 135), 1).empty()) << "it lies straight in its group";
 }
 
 // The desktop turns components about one axis only, and none that are mirrored.
