@@ -95,7 +95,7 @@ public:
     }
     void Settle()
     {
-        stage.Do(R"({"do":"frames","n":30})");
+        stage.Do(R"({"do":"frames","n":90})"); // shadows take the longest
         Uploaded();
     }
     double Megabytes() const // of memory that is in use
