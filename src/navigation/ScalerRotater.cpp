@@ -131,11 +131,16 @@ bool ScalerRotater::GripCounts(const Controller& controller) const
 void ScalerRotater::DoTracking(const Controllers& controllers)
 {
     for (const Ref<Controller>& ctrl : controllers) {
+        bool& holds_other = ctrl->GetAdditionalData(grips_hold_other);
+        if (!ctrl->gripPressed())
+            holds_other = false;
         if (ctrl == grip_first || ctrl == grip_second || !GripCounts(*ctrl))
             continue;
         const auto local = LocalTool::FromController(*ctrl);
         const auto tool = local ? local->FetchLocalToolBase(*ctrl) : nullptr;
-        if (!tool || !tool->LocalToolGripDown(*ctrl))
+        if (tool && tool->LocalToolGripDown(*ctrl))
+            holds_other = true;
+        else if (!holds_other)
             GripDown(*ctrl);
     }
     if (grip_second && !GripCounts(*grip_second))

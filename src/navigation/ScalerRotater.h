@@ -3,6 +3,7 @@
 // between them stays between them. It can also be tipped on its side. While no grip holds it, the
 // stick glides through it (T_Teleport). Main thread.
 
+#include <deque>
 #include <optional>
 
 #include "core/Timed.h"
@@ -68,6 +69,8 @@ private:
                    std::optional<engine::Quaternion> rotation); // none: hides it
 
     engine::Ref<Controller> grip_first, grip_second;
+    // By hand: its grip has taken a dialog or a camera. A fast hand is ahead of that for a frame.
+    std::deque<bool> grips_hold_other;
     std::optional<engine::Quaternion> grip_rotation; // of the model against the line of both hands
     engine::Vector3 grip_globalcenter{0};            // what was held in the last frame
     std::optional<float> grip_scale;                 // scale for each metre between the hands

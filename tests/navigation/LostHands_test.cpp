@@ -23,6 +23,16 @@ protected:
         MoveTo(place);
         SettledFrames(3);
     }
+    void StandCamera(Vector3d place) // the left hand's
+    {
+        T_Photo::SetMode(T_Photo::Fixed);
+        T_Photo::SavePosition(Hand(0), {place, {1, 0, 0, 0}});
+        auto icon = Instantiate(Resource<O_Pointer>("Navigation/Camera Icon"));
+        icon->transform->SetPosition(Vector3(place));
+        icon->object->Get<PhotoDragCamera>()->SetInitialControllerAndHighlight(Hand(0), {});
+        SettledFrames(3);
+    }
+    Vector3 CameraAt() { return Vector3(T_Photo::FetchSavedPosition(Hand(0)).position); }
     void LoseTheLink()
     {
         peer.Close();
@@ -43,6 +53,8 @@ protected:
         SettledFrames(60);
     }
 };
+
+class AFastHand : public ALostHand {}; // ahead of what it carries
 
 } // namespace
 
@@ -82,19 +94,28 @@ TEST_F(ALostHand, PutsTheCameraBack)
     left().tracked = true;
     const Vector3d place(0, 1, 0);
     Begin(place);
-    T_Photo::SetMode(T_Photo::Fixed);
-    T_Photo::SavePosition(Hand(0), {place, {1, 0, 0, 0}});
-    auto icon = Instantiate(Resource<O_Pointer>("Navigation/Camera Icon"));
-    icon->transform->SetPosition(Vector3(place));
-    icon->object->Get<PhotoDragCamera>()->SetInitialControllerAndHighlight(Hand(0), {});
-    auto camera = [&] { return Vector3(T_Photo::FetchSavedPosition(Hand(0)).position); };
-    SettledFrames(3);
+    StandCamera(place);
     Trigger(true);
     SettledFrames(3);
     LoseTheLink();
     MoveTo({0.5, 1, 0});
     SettledFrames(3);
-    ASSERT_TRUE(NearlyEqual(camera(), {0.5f, 1, 0}));
+    ASSERT_TRUE(NearlyEqual(CameraAt(), {0.5f, 1, 0}));
     LoseTheHand();
-    EXPECT_TRUE(NearlyEqual(camera(), Vector3(place)));
+    EXPECT_TRUE(NearlyEqual(CameraAt(), Vector3(place)));
+}
+
+TEST_F(AFastHand, CarriesTheCameraAndNotTheModel)
+{
+    left().tracked = true;
+    Begin({0, 1, 0});
+    StandCamera({0, 1, 0});
+    Grip(true, 1);
+    SettledFrames(3);
+    for (double x : {0.2, 0.4, 0.6}) {
+        MoveTo({x, 1, 0});
+        SettledFrames(1);
+    }
+    EXPECT_TRUE(NearlyEqual(CameraAt(), {0.6f, 1, 0}));
+    EXPECT_EQ(RootAt(), Vector3(0)) << "the model stays";
 }
