@@ -535,6 +535,32 @@ TEST_F(ModelPicture, ASectionPlaneCutsFacesAndEdges)
     }
 }
 
+// Too far away to see its dashes, a line is grey: also before the sky, which is drawn after it.
+TEST_F(ModelPicture, DashesFadeWithTheirDistance)
+{
+    const double dashed = 1 << QEntity::FLX_EDGE_DASH_SHIFT;
+    Update({{0, EntityStream()
+                    .Edge(1, {-9, 1, 0}, {9, 1, 0})
+                    .Edge(2, {-9, -1, 0}, {9, -1, 0}, QEntity::FL_EDGE_EXTRA, {dashed})}});
+    ZozeRevezu::FixDashedEdgeScale(1);
+    Owned<engine::Material> white(engine::Material::Create(Resource<Shader>("SkyPlain")));
+    white->Set("_Tint", Color{1, 1, 1, 1});
+    TheSurroundings().sky = white.Get();
+    camera->clear = Clear::Sky;
+    LookFrom({0, 0, -30}, {0, 0, 0});
+    Draw("dashes");
+    auto ink = [&](int from) { // of all that a column of pixels has there
+        int sum = 0;
+        for (int y = from; y < from + SIZE / 2; ++y)
+            sum += 255 - At(256, y).r;
+        return sum;
+    };
+    const int solid = ink(SIZE / 2), faint = ink(0);
+    EXPECT_GT(solid, 100);
+    EXPECT_GT(faint, 0);
+    EXPECT_LT(faint, solid * 3 / 4);
+}
+
 TEST_F(ModelPicture, ABandShowsWhatLiesAsHighAsAHand)
 {
     Update({{0, EntityStream().Square()}});
