@@ -97,11 +97,12 @@ bool T_MoveFreehand::HandleHover(Controller& ctrl)
                               SnapCodes::IGN_MIDPOINT | (copy ? SnapCodes::IGN_VERTEX : 0));
     AlignmentHapticFeedback(*closest, ctrl, true);
     const std::string verb = "freehand move ";
+    const bool at_corner = bool(std::dynamic_pointer_cast<Selection::SelectVertex>(closest));
     std::string hint;
     if (std::dynamic_pointer_cast<SectionPlanePick>(closest)) {
         hint = "move section plane";
         FlashFlat(ctrl, closest, Selection::SELECTED_COLOR);
-    } else if (Selection::Current().HasSelection()) {
+    } else if (Selection::Current().HasSelection() && !at_corner) { // which moves alone
         hint = verb + "selection" + closest->GetText(" from ");
     } else {
         hint = std::dynamic_pointer_cast<Selection::SelectOnFace>(closest) ? verb + "face"

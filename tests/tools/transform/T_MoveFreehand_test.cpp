@@ -68,6 +68,16 @@ TEST_F(FreehandTest, AGroupGoesAndTurnsWithTheHand)
     EXPECT_NEAR(delta[14], 39.37, 0.001);
 }
 
+TEST_F(FreehandTest, ACornerMovesAloneAndTheHintSaysSo)
+{
+    Load(BoxAndGroup({2, 0, 0}, 0.5));
+    selection().SetSelection({41}, {});
+    Hold({0.3, 1, 0.4});
+    EXPECT_EQ(Hint(), "freehand move selection from face");
+    Hold({0, 1, 0});
+    EXPECT_EQ(Hint(), "freehand move vertex");
+}
+
 TEST_F(FreehandTest, ATurnStaysWhicheverWayItEnds)
 {
     peers::BoxLook look;
