@@ -4,6 +4,7 @@
 
 #include "geometry/OwnFrame.h"
 #include "link/InboundCommands.h"
+#include "model/DisplayOptions.h"
 #include "render/Materials.h"
 #include "standalone/C_Group.h"
 #include "standalone/IUpperSides.h"
@@ -137,6 +138,37 @@ TEST_F(StandaloneHandlerTest, ANewModelIsWrittenAtOnceAndCanBeEdited)
     EXPECT_THAT(Root().undo_history, ElementsAre("Line", "Line"));
     EXPECT_EQ(Root().undone_operations, 1);
     EXPECT_EQ(Hub().model_is_updating, false);
+}
+
+TEST_F(StandaloneHandlerTest, HidesWhatLiesAroundTheOpenGroupAsSoonAsOneWantsIt)
+{
+    NewModel();
+    AddEdge(1);
+    auto pick = NewRecord<KPickEdge>();
+    constexpr double K = 39.37007874015748;
+    pick->v1 = {K, 0, 0};
+    pick->v2 = {K, 0, K};
+    Hub().ExecuteOperations(
+        {pick, KSimpleCommand::edit_make_component(), NewRecord<KApplyGeometry>()}, true);
+    SettledFrames(3);
+    const auto top = Root().geometry->topggeom;
+    ASSERT_EQ(top->children.size(), 1u);
+    Root().geometry->bkgnd_thread->RNativeOpenGroup(top->children[0]);
+    SettledFrames(3);
+    EXPECT_EQ(top->visibility, GroupGeometry::Visibility::Alternate);
+    for (const bool hide : {true, false}) {
+        DisplayOptions::Current().option_hide_rest_of_model = hide;
+        Hub().HideRestOfModelSettingChanged();
+        SettledFrames(3);
+        EXPECT_EQ(top->visibility,
+                  hide ? GroupGeometry::Visibility::Hidden : GroupGeometry::Visibility::Alternate);
+        EXPECT_FALSE(Root().geometry->CurrentGroupIsTopLevel());
+        EXPECT_TRUE(Hub().IsStandaloneEditing());
+    }
+    AddEdge(2);
+    Undo(-1);
+    SettledFrames(3);
+    EXPECT_EQ(Root().undone_operations, 1);
 }
 
 TEST_F(StandaloneHandlerTest, ListsItsComponentsAsADesktopDoes)
