@@ -193,6 +193,8 @@ std::vector<PopupMenuItem> LocalFiles::PageMenu()
     items.emplace_back("model units", PopupMenuItem::ECheckbox::Centered, PopupMenuItem::Action());
     items.emplace_back(units, [model, FORMATS](int column) {
         model->SetConfig("length_format", {double(FORMATS.at(size_t(column)))}, nullptr, false);
+        if (const auto editor = LocalEditor())
+            editor->ChangedWithoutEdit();
     });
     return items;
 }

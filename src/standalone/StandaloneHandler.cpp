@@ -279,6 +279,13 @@ void StandaloneHandler::SaveExistingModelToLocalFile()
     });
 }
 
+void StandaloneHandler::ChangedWithoutEdit()
+{
+    if (auto alive = geometry.lock()) // behind a save that may have begun before the change
+        alive->bkgnd_thread->RWaitForSync(
+            [self = shared_from_this()] { self->saved_state_marker = IdentityToken::New(); });
+}
+
 std::optional<bool> StandaloneHandler::AnyUnsavedChanges()
 {
     auto handler = std::dynamic_pointer_cast<StandaloneHandler>(Hub().StandaloneHandler());

@@ -32,6 +32,8 @@ public:
     // False, with a warning: another model has come, or there is no name.
     bool StartSavingFile(bool auto_save, const std::string& save_explanation);
     static std::optional<bool> AnyUnsavedChanges(); // none: the model is being changed
+    // Something has changed that the file holds and no edit is about: its units.
+    void ChangedWithoutEdit();
 
     void ExecuteOperations(const RecordList& descriptions) override;
     bool IssueAutoSave() override; // also when nothing has changed: the save then ends at once

@@ -281,6 +281,20 @@ TEST_F(FirstScreen, GoesOnSavingARenamedFileUnderItsNewName)
     EXPECT_GT(engine::ReadFile(models / "kitchen.quorvane").size(), untitled.size());
 }
 
+TEST_F(FirstScreen, StoresTheUnitsThatAFileIsGiven)
+{
+    auto headset = Start({"local_model=new", "unity_cloud_model_dlg_page=3"});
+    headset->Frames(150);
+    headset->OpenMainMenu();
+    headset->PressObject("Knob");
+    headset->Press(" inches ");
+    EXPECT_EQ(headset->stage.Quit(), 0);
+    const auto file =
+        engine::ReadFile(folder.path / "documents" / "Quorvane" / "Untitled 1.quorvane");
+    EXPECT_THAT(std::string(file.begin(), file.end()),
+                HasSubstr(R"("name":"length_format","v":[3])"));
+}
+
 TEST_F(FirstScreen, JoinsASessionByItsCode)
 {
     auto headset = Start({"unity_cloud_model_dlg_page=2", "unity_collaboration_code=000000000",
