@@ -8,6 +8,7 @@
 
 #include "cloud/CloudNetworking.h"
 #include "cloud/CloudSession.h"
+#include "cloud/CollabSession.h"
 #include "cloud/MultiPlayer.h"
 #include "core/MessageBox.h"
 #include "core/Published.h"
@@ -222,10 +223,12 @@ void CloudIdentity::OpenCloudModel(const ModelDesc& model)
     const std::string url = base + "/m/" + model.hash;
     Log::Info("ClickOpenCloudModel: " + url);
     SceneLoader::OneShotEvent([url, base, name = model.name] {
-        if (CloudNetworking::IsValidRemoteModel(base, url))
+        if (CloudNetworking::IsValidRemoteModel(base, url)) {
+            CollabSession::Stop(); // or one that hasn't begun yet would replace the model
             SceneLoader::Get<NetworkConn>()->LoadRemoteModel(url, base, name);
-        else // nobody has named a cloud
+        } else { // nobody has named a cloud
             EndCloudModel("Connection error");
+        }
     });
     identity->loading_model_started = true;
 }

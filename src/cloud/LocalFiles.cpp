@@ -6,6 +6,7 @@
 
 #include <boost/core/demangle.hpp>
 
+#include "cloud/CollabSession.h"
 #include "cloud/T_PlaceWarehouseModel.h"
 #include "core/MessageBox.h"
 #include "core/Offered.h"
@@ -233,12 +234,16 @@ void LocalFiles::ClickOpenLocalFileDesc(const LocalFileDesc& fdesc)
 {
     Hub().IssueAutoSave([filename = fdesc.filename.string()] {
         std::make_shared<StandaloneHandler>()->LoadStandaloneModel(filename);
+        CollabSession::Stop(); // or one that hasn't begun yet would replace the file
     });
 }
 
 void LocalFiles::NewFileClick()
 {
-    Hub().IssueAutoSave([] { std::make_shared<StandaloneHandler>()->NewStandaloneModel(); });
+    Hub().IssueAutoSave([] {
+        if (std::make_shared<StandaloneHandler>()->NewStandaloneModel())
+            CollabSession::Stop();
+    });
 }
 
 // ── What else one does with a file ──

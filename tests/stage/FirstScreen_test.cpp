@@ -295,6 +295,33 @@ TEST_F(FirstScreen, StoresTheUnitsThatAFileIsGiven)
                 HasSubstr(R"("name":"length_format","v":[3])"));
 }
 
+TEST_F(FirstScreen, LeavesTheSessionThatHasntBegunForAFile)
+{
+    auto headset = Start({"unity_cloud_model_dlg_page=2", "unity_collaboration_code=000000000"});
+    ASSERT_TRUE(headset->Shows("000 000 000"));
+    headset->Press("Go");
+    ASSERT_TRUE(headset->Shows("No SketchUp running"));
+    const auto joined = Came({{"text", {{"cmd", "multiedit"}}}});
+    ASSERT_TRUE(joined);
+    headset->Press("On this headset");
+    headset->PressObject("Knob");
+    headset->Press("new local file");
+    ASSERT_TRUE(headset->Shows("choose tool"));
+    peers::Bytes late; // from its desktop
+    for (const peers::Frame& frame : peers::MakeBox().frames) {
+        const peers::Bytes packed = peers::Pack(frame);
+        late.insert(late.end(), packed.begin(), packed.end());
+    }
+    try {
+        cloud.Do({{"do", "binary"}, {"to", (*joined)["to"]}, {"hex", peers::ToHex(late)}});
+    } catch (const std::runtime_error&) { // the session has ended
+    }
+    headset->Frames(100);
+    headset->OpenMainMenu();
+    headset->Press("On this headset");
+    EXPECT_TRUE(headset->Shows("<b>opened</b>"));
+}
+
 TEST_F(FirstScreen, JoinsASessionByItsCode)
 {
     auto headset = Start({"unity_cloud_model_dlg_page=2", "unity_collaboration_code=000000000",
