@@ -191,13 +191,19 @@ void C_Material::NewMaterial(BaseContentEdit& cedit, const std::string& old_name
     qdef.alpha = 1;
     qdef.color = KApplyGeometry::ColRGB({1, 1, 1, 1});
     qdef.width = qdef.height = -1;
-    for (const CMat& material : table)
-        if (!old_name.empty() && material.name == old_name)
-            qdef = *material.qdef;
-    qdef.display_name = UniqueMaterialDisplayName(cedit, qdef.display_name, "");
     const std::string name = NewInternalName(table);
-    table.push_back({name, std::make_shared<const QMaterialDef>(std::move(qdef)), nullptr});
-    SetTable(cedit, std::move(table));
+    std::shared_ptr<QCommand> texture;
+    for (const CMat& material : table)
+        if (!old_name.empty() && material.name == old_name) {
+            qdef = *material.qdef;
+            if (material.texture) {
+                texture = std::make_shared<QCommand>(*material.texture); // the bytes are shared
+                texture->name = name;
+            }
+        }
+    qdef.display_name = UniqueMaterialDisplayName(cedit, qdef.display_name, "");
+    table.push_back({name, std::make_shared<const QMaterialDef>(std::move(qdef)), texture});
+    SetTable(cedit, std::move(table), texture ? name : "");
     cedit.RecordExtraTransaction(std::make_shared<TellNewMaterial>(name), false);
 }
 

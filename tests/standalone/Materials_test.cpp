@@ -148,6 +148,21 @@ TEST_F(Painting, NewMaterialsAreWhiteOrCopies)
     EXPECT_THAT(Table(), SizeIs(1));
 }
 
+TEST_F(Painting, ACopyHasThePictureToo)
+{
+    Add("m", "Wood");
+    auto texture = For<KSetMaterialTexture>("m");
+    texture->rawdata = Picture(8, 8);
+    model.Run({texture});
+    model.Run({For<KNewMaterial>("m")});
+    const CMat copy = Table().at(1);
+    ASSERT_TRUE(copy.texture);
+    EXPECT_EQ(copy.texture->name, copy.name);
+    EXPECT_EQ(copy.texture->rawdata.size(), texture->rawdata.size());
+    EXPECT_EQ(model.textures.back(), copy.texture) << "it shows";
+    EXPECT_EQ(Table()[0].texture->name, "m");
+}
+
 // As by a desktop: the paint bucket takes it.
 TEST_F(Painting, ANewMaterialIsToldByItsNameOnce)
 {
