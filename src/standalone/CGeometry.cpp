@@ -55,15 +55,23 @@ void CGeometry::Th_UpdatedMaterials()
             record.material_def = *material.qdef;
             materials->ImportMaterial(record);
         }
+        for (auto& texture : std::exchange(textures_for_next_table, {}))
+            if (std::any_of(table.begin(), table.end(),
+                            [&](const CMat& material) { return material.texture == texture; }))
+                materials->ImportTexture(*texture);
     });
 }
 
 void CGeometry::Th_UpdateTexture(const CMat& cmat)
 {
-    if (cmat.texture)
-        PostForModel(geometry, [texture = cmat.texture] {
+    if (!cmat.texture)
+        return;
+    PostForModel(geometry, [this, version = cmaterials_version.load(), texture = cmat.texture] {
+        if (cmaterials_version.load() != version)
+            textures_for_next_table.push_back(texture);
+        else
             SceneLoader::Get<Materials>()->ImportTexture(*texture);
-        });
+    });
 }
 
 // ── While the model loads ──

@@ -33,8 +33,8 @@ public:
     std::vector<CMat> cmaterials;
     // To the main thread; a model that has gone meanwhile hears nothing.
     void Th_UpdatedHistory();
-    void Th_UpdatedMaterials(); // only the newest table arrives
-    void Th_UpdateTexture(const CMat& cmat);
+    void Th_UpdatedMaterials();              // only the newest table arrives
+    void Th_UpdateTexture(const CMat& cmat); // once the newest table is there
 
     // ── Any thread ──
 
@@ -50,4 +50,6 @@ public:
 
 private:
     std::atomic<IdentityToken> cmaterials_version;
+    // Main thread. In the table before, these materials may have no picture.
+    std::vector<std::shared_ptr<const QCommand>> textures_for_next_table;
 };

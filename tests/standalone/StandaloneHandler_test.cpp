@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include "engine/gpu/Texture.h"
+#include "geometry/HSMaterial.h"
 #include "geometry/OwnFrame.h"
 #include "link/InboundCommands.h"
 #include "model/DisplayOptions.h"
@@ -328,4 +330,38 @@ TEST_F(StandaloneHandlerTest, AMaterialThatComesBackIsTheSameObject)
     EXPECT_FALSE(stone->material_was_freed);
     set({"stone", "wood"});
     EXPECT_EQ(materials->GetSourceMaterialByName("stone"), stone);
+}
+
+// The headset draws the last table alone; the one before would have made room for the picture.
+TEST_F(StandaloneHandlerTest, APictureComesBackWhenSeveralStepsAreDoneAgainAtOnce)
+{
+    NewModel();
+    auto materials = SceneLoader::Get<Materials>();
+    auto run = [&](const Record& record) {
+        Hub().ExecuteOperations({record, NewRecord<KApplyGeometry>()}, true);
+        SettledFrames(3);
+    };
+    run(NewRecord<KNewMaterial>());
+    const auto material = materials->GetNonDefaultModelMaterials().at(0);
+    auto shown_width = [&] {
+        const auto shown = material->GetHSMaterial(false, false)->texture;
+        return shown ? shown->texture->Width() : 0;
+    };
+    auto texture = NewRecord<KSetMaterialTexture>();
+    auto rename = NewRecord<KRenameMaterial>();
+    texture->name = rename->name = material->name;
+    texture->rawdata = RawBytes(
+        engine::EncodePng({8, 8, engine::Format::RGB24, std::vector<uint8_t>(size_t{3} * 8 * 8)}));
+    rename->new_display_name = "Wood";
+    run(texture);
+    run(rename);
+    ASSERT_EQ(shown_width(), 8);
+    for (int step = 0; step < 2; step++) {
+        Undo(-1);
+        SettledFrames(3);
+    }
+    ASSERT_EQ(shown_width(), 0);
+    Undo(2);
+    SettledFrames(3);
+    EXPECT_EQ(shown_width(), 8);
 }
