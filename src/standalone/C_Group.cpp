@@ -1,5 +1,6 @@
 #include "standalone/C_Group.h"
 
+#include "geometry/SourceMaterial.h"
 #include "standalone/C_AddFace.h"
 #include "standalone/C_Copy.h"
 #include "standalone/C_Pencil.h"
@@ -172,6 +173,11 @@ void C_Group::Explode(ContentEdit& cedit, int id)
     cedit.RemoveGroupDefinition(gdef);
     const Matrix4x4d& placement = gdef->original_matrix;
     const ComponentDefinition& cdef = *gdef->cdef;
+    // What has no material of its own showed the group's, and keeps it.
+    auto paint = [&](std::shared_ptr<SourceMaterial>& own) {
+        if ((!own || own->is_default_material) && gdef->material)
+            own = gdef->material;
+    };
     for (const FaceEdgeRef& fedef : cdef.FacesEdges())
         if (auto edge = fedef->IfEdge())
             C_Copy::DrawLike(cedit, *edge, placement.MultiplyPoint(edge->v1),
@@ -181,9 +187,11 @@ void C_Group::Explode(ContentEdit& cedit, int id)
         if (!face)
             continue;
         const std::vector<SymEdge> drawn_sides = face->EnumNonHiddenEdges();
-        if (TryTakeAlong(face, placement))
+        if (TryTakeAlong(face, placement)) {
+            paint(face->mat1);
+            paint(face->mat2);
             C_AddFace::InsertNewFace(cedit, face, nullptr);
-        else
+        } else
             for (const SymEdge& side : drawn_sides)
                 C_Pencil::AddEdgeOnly(cedit, placement.MultiplyPoint(side.v1),
                                       placement.MultiplyPoint(side.v2));
@@ -194,8 +202,11 @@ void C_Group::Explode(ContentEdit& cedit, int id)
         text.new_tdef->TransformText(placement);
         text.Apply(cedit);
     }
-    for (auto& [inner_id, inner] : cdef.subgroups())
-        cedit.AddGroupDefinition(ContentEdit::Replacement(*inner, placement));
+    for (auto& [inner_id, inner] : cdef.subgroups()) {
+        const GroupRef freed = ContentEdit::Replacement(*inner, placement);
+        paint(freed->material);
+        cedit.AddGroupDefinition(freed);
+    }
 }
 
 // ── By name ──

@@ -145,6 +145,27 @@ TEST_F(Groups, StayWhatTheyAreWhateverHappensToThem)
     EXPECT_TRUE(Group()->animation);
 }
 
+TEST_F(Groups, LeaveTheirPaintOnWhatHasNoneWhenTheyAreExploded)
+{
+    auto red = std::make_shared<SourceMaterial>();
+    red->name = "red";
+    model.materials.push_back(red);
+    auto paint = NewRecord<KPaint>();
+    paint->matname = "red";
+    auto explode = NewRecord<KExplode>();
+    Run({Face({{0, 0, 0}, {1, 0, 0}, {1, 0, 1}, {0, 0, 1}})});
+    Run({Pick(Faces().at(0)), Simple("edit_make_group")});
+    Run({PickGroup(Group()->group_id), Simple("edit_make_group")});
+    Run({PickGroup(Group()->group_id), paint});
+    explode->id = Group()->group_id;
+    Run({explode});
+    EXPECT_EQ(Group()->material, red);
+    explode->id = Group()->group_id;
+    Run({explode});
+    EXPECT_EQ(Faces().at(0)->mat1, red);
+    EXPECT_EQ(Faces().at(0)->mat2, red);
+}
+
 TEST_F(Groups, GoWithTheirComponent)
 {
     MakeSquareGroup();
