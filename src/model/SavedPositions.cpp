@@ -53,10 +53,10 @@ std::string KeyOf(const Model& model, bool complete)
 
 void Model::SavePositionInExistingModel()
 {
-    if (!geometry || model_guid.empty())
+    const std::string key = KeyOf(*this, false);
+    if (!geometry || key.empty())
         return;
     auto entries = Read();
-    const std::string key = KeyOf(*this, false);
     const size_t removed =
         std::erase_if(entries, [&](const std::string& entry) { return entry.starts_with(key); });
     if (TableauChanger::currentTableau() == TableauChanger::Outside) {

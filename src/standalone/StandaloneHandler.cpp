@@ -144,10 +144,12 @@ void StandaloneHandler::Done(const std::string& new_filename, bool is_new_file)
     Hub().SetStandaloneHandler(shared_from_this());
     TheModel().geometry->bkgnd_thread->RWaitForSync(
         [self = shared_from_this()] { self->Th_ReportComponents(); });
-    if (is_new_file)
+    if (is_new_file) {
         StartSavingFile(false, "new file\ncreated");
-    else
+    } else {
         RefreshFileList();
+        TheModel().RestorePositionInNewModel();
+    }
 }
 
 // ── Saving ──

@@ -294,12 +294,13 @@ namespace {
 class Sitting : public HandTest {
 public:
     Sitting(const Path& documents, const std::string& local_model)
-        : HandTest(Alone(), {"--documents", documents, "--set", "local_model=" + local_model})
+        : HandTest(Alone(), {"--documents", documents, "--data", documents / "data", "--set",
+                             "local_model=" + local_model, "--set", "unity_remember_location=1"})
     {
         Frames(200);
     }
     using HandTest::Drag, HandTest::Frames, HandTest::Hand, HandTest::Hint, HandTest::HoldCommand,
-        HandTest::stage, HandTest::Take, HandTest::Tip;
+        HandTest::stage, HandTest::Take, HandTest::Tip, HandTest::Trigger;
 
     void Command(const std::string& name)
     {
@@ -352,6 +353,31 @@ TEST(LocalFile, HoldsAllThatWasDrawnWhenOneQuitsAtOnce)
     EXPECT_EQ(second.Hint(), "line from vertex");
     second.Tip({-0.503, 0.002, 0.001});
     EXPECT_EQ(second.Hint(), "line from vertex");
+}
+
+TEST(LocalFile, OpensWhereOneLastStoodInIt)
+{
+    const TestFolder folder;
+    const std::string file = folder.path / "town.quorvane";
+    peers::WriteFrames(file, peers::MakeTown().frames);
+    auto scale = [](Sitting& sitting) {
+        const JsonValue model = sitting.stage.Do(R"({"do":"tree","root":"Model"})");
+        return model.At("tree").List().at(0).At("scale").List().at(0).Number();
+    };
+    {
+        Sitting first(folder.path, file);
+        EXPECT_LT(scale(first), 0.1); // it stands on the table
+        first.Hand({{"tracked", true}, {"position", {0, 1.2, -1.4}}, {"rotation", {80, 0, 0}}});
+        first.Frames(5);
+        first.Trigger(true);
+        first.Frames(10);
+        first.Trigger(false);
+        first.Frames(100);
+        EXPECT_EQ(scale(first), 1); // and now one stands in it
+        EXPECT_EQ(first.stage.Quit(), 0);
+    }
+    Sitting second(folder.path, file);
+    EXPECT_EQ(scale(second), 1);
 }
 
 TEST(LocalFile, ANewOneIsAnEmptyModelThatCanBeEdited)
