@@ -104,7 +104,9 @@ void Materials::ImportPBRMaterial(const QCommand& command)
     const auto shown = srcmat->has_texture ? srcmat->variants.Get()->front->texture : nullptr;
 
     Ref<Texture> colour = shown ? shown->texture : nullptr;
-    if (colour && !srcmat->transparency_in_texture) {
+    // The pictures of a video belong to its player, and nothing is worked into them.
+    const bool is_video = colour && colour != srcmat->must_free_tex;
+    if (colour && !is_video && !srcmat->transparency_in_texture) {
         const auto occlusion = record.Picture("ao_tex", true);
         const float strength = occlusion ? record.Value("ao", 1) : 0;
         if (strength > 0 || !srcmat->tex_alpha_is_known_uniformly_1) {
@@ -121,6 +123,8 @@ void Materials::ImportPBRMaterial(const QCommand& command)
         rough_metal = {srcmat->rough_settings ? record.Value("rough", 1) : 1,
                        srcmat->metal_settings ? record.Value("metal", 1) : 0};
     srcmat->uniform_rough_metal = rough_metal;
+    if (is_video)
+        return ShowVideo(*srcmat, colour);
 
     Ref<Texture> packed;
     if (shown && shown->has_pbr_texture) {

@@ -91,6 +91,20 @@ TEST_F(VideoMaterialsTest, TheMaterialGetsItsColourBackBeforeThePlayerGoes)
     EXPECT_TRUE(Shown(*srcmat));
 }
 
+TEST_F(VideoMaterialsTest, GoesOnWhenTheSurfaceBecomesRough)
+{
+    materials->ImportTexture(WithBytes("M", Png(4, 4, {255, 0, 0, 100})));
+    Send("clip.mp4");
+    Frames();
+    const auto picture = Shown(*srcmat);
+    materials->ImportPBRMaterial(Record("M"));
+    Frames();
+    EXPECT_EQ(Shown(*srcmat), picture);
+    materials->ImportTexture(WithBytes("M", Png(4, 4, {255, 0, 0, 255})));
+    Frames();
+    EXPECT_TRUE(picture) << "it belongs to the player";
+}
+
 TEST_F(VideoMaterialsTest, WhatIsNoVideoChangesNothingAndLeavesNoFile)
 {
     const auto before = Shown(*srcmat);
