@@ -24,7 +24,7 @@ void main()
 #endif
     vec3 world = (e_object_to_world * vec4(local, 1.0)).xyz;
     result = vec4(e_with_fog(edge_color(color), world), dash);
-#ifdef PASS_AS_SEEN
+#if defined(PASS_AS_SEEN) && !defined(NO_DASHES)
     // Room and sky behind the lines are only drawn later, so a faint dash can't be mixed with them:
     // it covers a part of the samples.
     gl_SampleMask[0] = (1 << max(int(dash * float(gl_NumSamples) + 0.5), 1)) - 1;
