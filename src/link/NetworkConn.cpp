@@ -148,7 +148,9 @@ void NetworkConn::LoadRemoteModel(const std::string& url, std::optional<std::str
 
 bool NetworkConn::EditsAreDisabled() const
 {
-    return model->allowed_actions[Model::AA_READONLY] || model->EditingDisabled();
+    // A file on the headset is the person's own, also a copy of what only its desktop may change.
+    const bool read_only = model->allowed_actions[Model::AA_READONLY] && !standalone_handler;
+    return read_only || model->EditingDisabled();
 }
 
 bool NetworkConn::IsConnectedForEdits() const

@@ -290,6 +290,17 @@ TEST_F(StandaloneHandlerTest, GoesOnInTheCopyOfADesktopsModel)
     EXPECT_TRUE(disk.opened); // reads the new file
 }
 
+TEST_F(StandaloneHandlerTest, LetsOneEditACopyOfWhatOnlyADesktopMayChange)
+{
+    Load(peers::MakeBox());
+    std::vector<double> allowed(Model::_AA_COUNT, 1);
+    Root().SetConfig("allowed_actions", allowed, {}, false);
+    EXPECT_TRUE(Hub().EditsAreDisabled());
+    NewModel();
+    Root().SetConfig("allowed_actions", allowed, {}, false); // as the copy's file says
+    EXPECT_FALSE(Hub().EditsAreDisabled());
+}
+
 TEST_F(StandaloneHandlerTest, TellsThePersonWhatItCannotDo)
 {
     NewModel();
