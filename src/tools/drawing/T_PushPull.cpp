@@ -44,15 +44,15 @@ bool T_PushPull::KeepsNormal(const Vector3d& normal)
     // Asked in each frame, so it doesn't wait: a placement hardly ever changes.
     if (const auto geometry = Selection::geometry())
         if (auto access = geometry->TryReadAccess())
-            last_native_transform = ExecuteOp::GetNativeGroupTransform(*access).transform;
+            last_native_inverse = ExecuteOp::GetNativeGroupTransform(*access).inverse;
     const Vector3d across = std::abs(normal.x) >= 0.5 ? Vector3d(normal.y, -normal.x, 0)
                                                       : Vector3d(0, normal.z, -normal.y);
-    auto placed = [&](const Vector3d& direction) {
-        return last_native_transform.MultiplyVector(direction).normalized();
+    auto in_group = [&](const Vector3d& direction) {
+        return last_native_inverse.MultiplyVector(direction).normalized();
     };
-    const Vector3d placed_normal = placed(normal);
-    return std::abs(Vector3d::Dot(placed_normal, placed(across))) < 1e-5 &&
-           std::abs(Vector3d::Dot(placed_normal, placed(Vector3d::Cross(normal, across)))) < 1e-5;
+    const Vector3d own_normal = in_group(normal);
+    return std::abs(Vector3d::Dot(own_normal, in_group(across))) < 1e-5 &&
+           std::abs(Vector3d::Dot(own_normal, in_group(Vector3d::Cross(normal, across)))) < 1e-5;
 }
 
 bool T_PushPull::HandleHover(Controller& ctrl)

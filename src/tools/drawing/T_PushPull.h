@@ -38,7 +38,8 @@ private:
         Vector3d Shift() const { return face->plane.normal * distance; }
     };
 
-    bool KeepsNormal(const Vector3d& normal); // the opened group's placement does
+    // The opened group's placement does: what is a normal here is one in the group, too.
+    bool KeepsNormal(const Vector3d& normal);
     static std::optional<Push> Take(const Selection::SelectOnFace& closest);
     double FindDistance(const Vector3d& point, const AffineSubspace& point_lies_in) const;
     bool RemoveOriginalFace() const;
@@ -46,7 +47,7 @@ private:
 
     PerUse<Push> push{*this};
     ERemoveOrgFace remove_org_face = ERemoveOrgFace::Auto;
-    Matrix4x4d last_native_transform = Matrix4x4d::identity; // as long as the geometry is busy
+    Matrix4x4d last_native_inverse = Matrix4x4d::identity; // as long as the geometry is busy
     std::shared_ptr<KApplyGeometry> apply_push_pull;
 };
 BOOST_DESCRIBE_STRUCT(T_PushPull, (ToolBase), (pushPull2, newBorderMat, newSummitMat))

@@ -170,3 +170,21 @@ TEST_F(PushPullTest, AMirroredAndStretchedGroupCountsInItsOwnInches)
     nat.Update(placed, Matrix4x4d::Inverse(placed));
     EXPECT_NEAR(nat.ScaleOfVec3a({0, 1, 0}, 0.3), -5.905511811023622, 1e-12);
 }
+
+TEST_F(PushPullTest, InAStretchedAndTurnedGroupAFaceMovesUnlessItWouldSlide)
+{
+    for (const bool askew : {false, true}) {
+        const peers::Placement place = Stretched(askew);
+        Load(BoxWithGroup(false, place));
+        OpenGroup();
+        const peers::Point middle = place.Apply({1, 0.5, 0.5});
+        const Vector3d at(middle.x, middle.z, middle.y);
+        const Vector3d normal = Vector3d(std::sqrt(0.75) / (askew ? 2 : 1), 0, 0.5).normalized();
+        Hold(at + normal * 0.005);
+        EXPECT_EQ(Hint(), askew ? "can't push/pull: group transform changes normal" : "push/pull");
+        if (!askew) { // in the group's own inches, which are twice as long there
+            const Json push = Pull(at + normal * 0.005, at + normal * 0.31);
+            EXPECT_NEAR(push["distance"].get<double>(), 6.102362204724409, 1e-9);
+        }
+    }
+}

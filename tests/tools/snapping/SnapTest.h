@@ -34,8 +34,10 @@ inline void BuildSnapTestScene()
                    1.6f);
 }
 
-// A cube twice as large at x = 2, as a group with the id 7, beside the usual one.
-inline peers::Model BoxWithGroup(bool locked = false)
+// A cube of one metre as a group with the id 7, beside the usual one: at x = 2, and twice as large.
+inline peers::Model BoxWithGroup(bool locked = false,
+                                 const peers::Placement& place = peers::Placement::At({2, 0, 0}, 0,
+                                                                                      2))
 {
     peers::ModelWriter writer;
     writer.clear_values = {0, 0, 1, 0};
@@ -50,10 +52,20 @@ inline peers::Model BoxWithGroup(bool locked = false)
     top.next_id = 7;
     peers::GroupLook look;
     look.locked = locked;
-    top.AddGroup(inner.id, peers::Placement::At({2, 0, 0}, 0, 2), look);
+    top.AddGroup(inner.id, place, look);
     top.next_id = 30;
     top.AddEdge({0, 0, 0}, {0, 0, 0}); // without length
     return writer.Finish();
+}
+
+// The same group turned, after it was made twice as long along its own X; or before, along the
+// model's X: then it stands askew.
+inline peers::Placement Stretched(bool askew)
+{
+    auto place = peers::Placement::At({2, 0, 0}, 30);
+    for (const int i : askew ? std::array{0, 4, 8} : std::array{0, 1, 2})
+        place.m.at(size_t(i)) *= 2;
+    return place;
 }
 
 struct SnapTestRooms : IUserSide, TestSteps {
@@ -160,6 +172,14 @@ protected:
         Root().transform->SetLocalRotation({1, 0, 0, 0});
         Root().transform->SetLocalScale(engine::Vector3(scale));
         SnappingTool::ChangedTopLevelScalePositionRotation(false);
+    }
+
+    void OpenGroup() // the first one, here
+    {
+        const auto group = Root().geometry->topggeom->children.at(0);
+        Root().geometry->bkgnd_thread->RNativeOpenGroup(group);
+        ASSERT_TRUE(FramesUntil([&] { return Root().geometry->current_ggeom() == group; }));
+        SettledFrames(2);
     }
 
     // ── The hands ──
