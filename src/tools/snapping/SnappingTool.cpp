@@ -28,6 +28,17 @@ float DisplayScale()
     return Selection::GetModel()->transform->LocalScale().y;
 }
 
+bool IsLocked(const Picks::Select& pick)
+{
+    return dynamic_cast<const IPS::SelectLocked*>(&pick);
+}
+
+bool PointsAtNothing(const Picks::Select& pick)
+{
+    const auto* locked = dynamic_cast<const IPS::SelectLocked*>(&pick);
+    return locked ? locked->original->IsVoid() : pick.IsVoid();
+}
+
 // How near the point must come to a plane, a line or a point.
 double RadiusFor(const AffineSubspace& subspace)
 {
@@ -118,8 +129,12 @@ SnappingTool::AdjustToken SnappingTool::AutoAdjustStart(Pick& closest, const Adj
                                                         const Subspace& restrict_subspace)
 {
     const Vector3d first_point = closest->GetPoint();
+    // Lets go of what it has snapped to; a lock holds as long as that helps.
     auto give_up = [&] {
+        const bool keeps_lock = IsLocked(*closest) && !PointsAtNothing(*closest);
         closest = Select::GiveUpSelection(opt.follow_ctrl ? GetPos(*opt.follow_ctrl) : first_point);
+        if (keeps_lock)
+            closest = std::make_shared<IPS::SelectLocked>(closest);
     };
     if (RemoveAlignments(*closest, ip, opt))
         give_up();
@@ -131,12 +146,11 @@ SnappingTool::AdjustToken SnappingTool::AutoAdjustStart(Pick& closest, const Adj
             ImposeInitialSubspaceRestriction(*closest, token.subspace, restrict_subspace);
         if (FindAlignment(closest, token, ip, opt, restrict_subspace))
             break;
-        if (closest->IsVoid()) {
-            // The typed length counts, wherever it leads.
-            if (opt.fixed_distance_origin && opt.fixed_distance >= 1e-5)
-                closest->AdjustAtDistance(*opt.fixed_distance_origin, opt.fixed_distance);
+        // The typed length counts, wherever it leads.
+        const bool fits = PointsAtNothing(*closest) && opt.fixed_distance_origin &&
+                          closest->AdjustAtDistance(*opt.fixed_distance_origin, opt.fixed_distance);
+        if (fits || closest->IsVoid())
             break;
-        }
         give_up();
     }
     if (opt.allow_lock_current_line && ip)

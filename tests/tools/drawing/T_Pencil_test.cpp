@@ -129,6 +129,22 @@ TEST_F(PencilTest, ATypedLengthHolds)
     ExpectEdge(Edit(), {0, 0, 0}, {-78.74015748031496, 0, 0});
 }
 
+TEST_F(PencilTest, ATypedLengthStaysOnTheLockedLine)
+{
+    Load(peers::MakeBox());
+    Hold({0, 0, 0});
+    Click();
+    Hold({-0.5, 0.004, 0.002});
+    for (const PopupMenuItem& item : tool->ToolMenuCommands(Hand()))
+        if (item.text == "lock direction to X axis")
+            item.on_click(0);
+    Type("set length...", "2");
+    Hold({1.004, 1.003, 0.996}); // at a corner beside the line
+    EXPECT_EQ(Hint(), "draw line constrained on line");
+    Click();
+    ExpectEdge(Edit(), {0, 0, 0}, {78.74015748031496, 0, 0});
+}
+
 TEST_F(PencilTest, AHoverKeepsNothingOfTheOldModelWhileTheNextOneLoads)
 {
     Load(peers::MakeBox());
