@@ -229,6 +229,8 @@ SnappingTool::RedLock T_Rectangle::HoverRedLock(const Vector3d& other_hand, bool
         return {LockResult::Unlocked, icon, "lock side"};
     rectangle->lock = SideLock{
         .corner = corners[*side % 2 ? 3 : 1], .icon = icon, .moves = *side == 1 || *side == 2};
+    if (*side % 2) // it was the width: a typed one must not hold the other side, too
+        std::swap(rectangle->length, rectangle->width);
     rectangle->length.Fix(length);
     rectangle->RunAlong(line.axis);
     return {LockResult::Locked, icon, "lock side"};

@@ -78,3 +78,21 @@ TEST_F(RectangleTest, WithoutWidthItIsSentAsItIs)
     Click();
     ExpectCorners(Corners(), {{0, 0}, {-1, 0}, {-1, 0}, {0, 0}});
 }
+
+TEST_F(RectangleTest, ALockedSideLeavesTheOtherOneFree)
+{
+    Load(peers::MakeBox());
+    Hold({0, 0, 0});
+    Click();
+    Hold({-0.8, 0, -0.3});
+    Type("set width...", "0.5");
+    left().tracked = true;
+    MoveTo({-0.8, 0, -0.42}, 0); // beside its length
+    SettledFrames(5);
+    Trigger(true, 0);
+    SettledFrames(2);
+    Trigger(false, 0);
+    Hold({-0.4, 0, -0.3});
+    Click();
+    ExpectCorners(Corners(), {{0, 0}, {0, -0.5}, {-0.4, -0.5}, {-0.4, 0}});
+}
