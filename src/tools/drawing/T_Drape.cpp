@@ -20,6 +20,21 @@ std::optional<T_Drape::EStampMode>& ChosenMode()
     return *mode;
 }
 
+// What lights up of an edge that the pick is at, also within a group; none: it is at something
+// else.
+std::optional<SymEdge> PickedEdge(const Picks::Select& pick)
+{
+    if (const auto* edge = dynamic_cast<const Picks::SelectAlongEdge*>(&pick))
+        return edge->AsEdge();
+    const auto* group = dynamic_cast<const Picks::SelectGroup*>(&pick);
+    const auto* edge =
+        group ? dynamic_cast<const Picks::SelectAlongEdge*>(group->item_select.get()) : nullptr;
+    if (!edge)
+        return std::nullopt;
+    return SymEdge{group->Matrix().MultiplyPoint(edge->p1),
+                   group->Matrix().MultiplyPoint(edge->p2)};
+}
+
 } // namespace
 
 T_Drape::EStampMode T_Drape::GetStampMode()
@@ -92,14 +107,14 @@ DrapePathFinder::Shape T_Drape::ShapeOf(const std::vector<Pick>& picks)
     OrderedSet<SymEdge> edges;
     DrapePathFinder::Shape shape;
     for (const Pick& pick : picks) {
-        const auto* on_edge = dynamic_cast<const Selection::SelectAlongEdge*>(pick.get());
-        if (on_edge)
-            edges.insert(on_edge->AsEdge());
+        const auto edge = PickedEdge(*pick);
+        if (edge)
+            edges.insert(*edge);
         const Geometries there = pick->GetAbstractGeometries(true);
         for (const auto& one : there ? *there : AbstractGeometryList()) {
-            if (!on_edge)
-                for (const SymEdge& edge : one->EnumEdges())
-                    edges.insert(edge);
+            if (!edge)
+                for (const SymEdge& side : one->EnumEdges())
+                    edges.insert(side);
             if (one->Definition().IfFace())
                 shape.faces.push_back(one);
         }

@@ -95,3 +95,20 @@ TEST_F(DrapeTest, NothingIsSentBackAtTheStart)
     Trigger(false);
     EXPECT_TRUE(Edit(60).empty());
 }
+
+TEST_F(DrapeTest, OfAGroupGoesDownWhatLitUp)
+{
+    peers::ModelWriter writer;
+    writer.clear_values = {0, 0, 1, 0};
+    auto& top = writer.AddDefinition("top").content;
+    auto& table = writer.AddDefinition("table");
+    table.content.AddPolygon({{{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}}});
+    top.AddPolygon({{{-1, -1, 0}, {3, -1, 0}, {3, 3, 0}, {-1, 3, 0}}});
+    top.AddGroup(table.id, peers::Placement::At({0, 0, 1}));
+    Load(writer.Finish());
+    T_Drape::SetStampMode(T_Drape::EStampMode::Drape);
+    DrapeEdge({1.003, 1.004, 0.5}, {1.003, 0.8, 0.5});
+    EXPECT_EQ(Edges(), std::vector<std::string>{"(1.00, 0.00, 0.00)(1.00, 0.00, 1.00)"});
+    DrapeEdge({0.5, 1.004, 0.5}, {0.5, 0.8, 0.5});
+    EXPECT_EQ(Edges().size(), 4u) << "a face";
+}
