@@ -15,19 +15,19 @@ SnappingTool::Pick DrawingTool::HoverStart(Controller& ctrl, const std::string& 
 }
 
 void DrawingTool::FitSide(const Vector3d& start, Vector3d& end, const Vector3d& along,
-                          const TypedLength& length, const AdjustToken& token)
+                          const TypedLength& length, const AdjustToken& token,
+                          std::optional<Vector3d> measure)
 {
-    const double from = start.Along(along);
-    double side = end.Along(along) - from;
+    const double drawn = (end - start).Along(measure.value_or(along));
     if (const double typed = length.Fixed(); typed != 0) {
-        if (std::abs(side) > Selection::EPSILON)
-            end.SetAlong(along, from + std::copysign(typed, side));
+        if (std::abs(drawn) > Selection::EPSILON)
+            end += along * (std::copysign(typed, drawn) - drawn);
         return;
     }
+    double side = drawn;
     if (!TryRoundDistanceToCmScale(side))
         return;
-    Vector3d round = end;
-    round.SetAlong(along, from + side);
+    const Vector3d round = end + along * (side - drawn);
     if (token.subspace->Contains(round))
         end = round;
 }

@@ -31,8 +31,10 @@ protected:
     Pick HoverStart(Controller& ctrl, const std::string& what, std::optional<engine::Color> flash);
     // Gives the side from `start` to `end` along that unit direction its typed length or, as far as
     // what `end` has snapped to allows it, a round one. `end` moves along the direction only.
+    // `measure`: as far as a point lies along it, if other sides don't stand at right angles.
     static void FitSide(const Vector3d& start, Vector3d& end, const Vector3d& along,
-                        const TypedLength& length, const AdjustToken& token);
+                        const TypedLength& length, const AdjustToken& token,
+                        std::optional<Vector3d> measure = {});
     // One record for each piece of the line.
     static RecordList NewEdges(const NativeTransform& nat, std::span<const Vector3d> line,
                                bool closed = false);

@@ -20,6 +20,15 @@ Vector3d Axis(size_t axis)
     return ToolBase::model().axes[axis].normalized();
 }
 
+// How far a point lies along that axis. In a group that was squashed askew the axes don't stand at
+// right angles, and the others must not count.
+Vector3d MeasureOf(size_t axis)
+{
+    const Vector3d along = Axis(axis), across_others = ToolBase::model().axes[axis + 3];
+    const double part = Vector3d::Dot(along, across_others);
+    return part != 0 ? across_others / part : along;
+}
+
 } // namespace
 
 void T_Box::InitializeTool()
@@ -64,7 +73,7 @@ void T_Box::DragCorner(Controller& follow_ctrl, Ref<Controller> other_ctrl, Pick
     for (bool typed : {true, false}) // what is round must fit to what is typed
         for (size_t axis = 0; axis < 3; ++axis)
             if ((box->sizes[axis].Fixed() != 0) == typed)
-                FitSide(box->start, box->end, Axis(axis), box->sizes[axis], token);
+                FitSide(box->start, box->end, Axis(axis), box->sizes[axis], token, MeasureOf(axis));
     if (box->end != closest->GetPoint())
         closest->Adjust(box->end);
     AutoAdjustDone(closest, token);
@@ -79,8 +88,7 @@ void T_Box::DrawSizes(Ref<Controller> other_ctrl)
     Vector3d from = box->start;
     bool after_a_free_one = false;
     for (size_t axis : ORDER) {
-        Vector3d to = from;
-        to.SetAlong(Axis(axis), box->end.Along(Axis(axis)));
+        const Vector3d to = from + Axis(axis) * (box->end - box->start).Along(MeasureOf(axis));
         box->labels[axis] =
             OverlayDistanceKeypad(other_ctrl, from, to, box->sizes[axis],
                                   {.hide_if_zero = true, .darker = after_a_free_one});

@@ -79,3 +79,27 @@ TEST_F(BoxTest, InThreeStepsItStandsInAnyDirection)
     EXPECT_NEAR(Volume(faces), 0.5 * 0.5 * 0.2, 1e-4);
     EXPECT_FALSE(InUse());
 }
+
+TEST_F(BoxTest, TypedSizesHoldInAGroupThatStandsAskew)
+{
+    const peers::Placement place = Stretched(true);
+    Load(BoxWithGroup(false, place));
+    OpenGroup();
+    Hold({-1, 0.5, -1});
+    Click();
+    Hold({-1.8, 0.9, -1.3});
+    Type("set width...", "2");
+    Type("set height...", "0.5");
+    Type("set length...", "3");
+    Click();
+    const auto faces = Faces();
+    ASSERT_EQ(faces.size(), 6u);
+    auto side = [&](size_t face, size_t from) { // as long as people see it
+        const auto &a = faces[face][from], &b = faces[face][from + 1];
+        const peers::Point p = place.Apply({a[0], a[1], a[2]}), q = place.Apply({b[0], b[1], b[2]});
+        return Vector3d::Distance({p.x, p.y, p.z}, {q.x, q.y, q.z});
+    };
+    EXPECT_NEAR(side(0, 0), 0.5, 1e-6);
+    EXPECT_NEAR(side(0, 1), 2, 1e-6);
+    EXPECT_NEAR(side(2, 1), 3, 1e-6);
+}
