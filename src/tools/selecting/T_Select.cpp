@@ -152,7 +152,8 @@ bool T_Select::HandleHover(Controller& ctrl)
     }
     const bool on_something = !hover->flashes.empty() || IsOneOf<Selection::SelectVertex>(*closest);
     if (on_something) {
-        detect_close_group = nullptr;
+        if (detect_close_group.Id() == ctrl.Id())
+            detect_close_group = nullptr;
         closest->FlashSnatchIcon(false);
         for (const Pick& pick : hover->flashes)
             FlashFlat(ctrl, pick,

@@ -145,6 +145,18 @@ TEST_F(Clicks, SelectAndDeselectEachEdgeOfABoxOnce)
     EXPECT_EQ(Selected().edges.size(), 11u);
 }
 
+TEST_F(Clicks, CloseAGroupWhateverTheOtherHandIsAt)
+{
+    Load(peers::MakeBox());
+    left().tracked = true;
+    MoveTo({0.5, 1.004, 0.5}, 0);
+    Hold({-1, 1, -1});
+    DoubleClick();
+    const auto told = Told();
+    ASSERT_EQ(told.size(), 1u);
+    EXPECT_EQ(told[0], (Json{{"cmd", "open_close_group"}, {"id", 0}, {"close_group", 1}}));
+}
+
 TEST_F(Clicks, KeepWhatWasSelectedWhenABoxIsCancelled)
 {
     Load(peers::MakeBox());
