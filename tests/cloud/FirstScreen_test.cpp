@@ -21,7 +21,7 @@ TEST(SessionCode, HasNineDigitsWhateverTheBlanks)
         {"1234567890", {}},
         {"12345678a", {}},
         {"", {}},
-        {std::string(91, ' ') + "123456789", {}}};
+        {"123456789" + std::string(91, ' '), {}}};
     for (const auto& [typed, valid] : cases)
         EXPECT_EQ(CollabSession::ValidCode(typed), valid) << typed;
 }
