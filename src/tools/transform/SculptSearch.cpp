@@ -208,9 +208,11 @@ private:
     void AddDivided(const Vector3d& a, const Vector3d& b)
     {
         const Vector2 along = Flatten(b) - Flatten(a);
-        if (p.longest > 0 && glm::dot(along, along) > p.longest * p.longest &&
+        const Vector3d middle = (a + b) * 0.5;
+        // Far from the origin two neighbouring places may lie further apart than the longest piece.
+        const bool has_middle = Vector3(middle) != Vector3(a) && Vector3(middle) != Vector3(b);
+        if (p.longest > 0 && glm::dot(along, along) > p.longest * p.longest && has_middle &&
             !search.interrupted && p.center->AreNear(Vector3(a), Vector3(b), p.radius)) {
-            const Vector3d middle = (a + b) * 0.5;
             AddDivided(a, middle);
             AddDivided(middle, b);
         } else {

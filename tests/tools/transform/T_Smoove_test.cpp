@@ -187,6 +187,21 @@ TEST_F(SculptTest, TheStickNeverTakesTheRadiusToNothing)
     EXPECT_EQ(sent.Moves().size(), 1u) << "the grip alone, and nothing round it";
 }
 
+// Far from the origin, places lie further apart than the shortest pieces would be long.
+TEST_F(SculptTest, ADistantEdgeIsDividedAsFarAsItCanBe)
+{
+    Load(peers::MakeBox());
+    const auto edge =
+        std::make_shared<EdgeDefinition>(7, Vector3d(4000, 0, 0), Vector3d(4000.003, 0, 0));
+    SculptSearch search(Root().geometry, {edge}, {});
+    search.Th_Compute({.center = std::make_shared<CenterEdges>(std::vector{edge->AsEdge()}),
+                       .radius = 1e-4f,
+                       .longest = 5e-5f,
+                       .across1 = {1, 0, 0},
+                       .across2 = {0, 1, 0}});
+    EXPECT_GT(search.Found()->vertices.size(), 2u);
+}
+
 // Also what the thread checker runs.
 TEST_F(SculptTest, ATownIsSculptedWhileUpdatesStreamIn)
 {
