@@ -138,8 +138,10 @@ TEST_F(PencilTest, ATypedLengthStaysOnTheLockedLine)
     for (const PopupMenuItem& item : tool->ToolMenuCommands(Hand()))
         if (item.text == "lock direction to X axis")
             item.on_click(0);
+    Hold({0.004, 1.003, -0.002}); // at a corner beside the start
+    EXPECT_EQ(Hint(), "draw line constrained on line");
     Type("set length...", "2");
-    Hold({1.004, 1.003, 0.996}); // at a corner beside the line
+    Hold({1.004, 1.003, 0.996}); // at one beside the line
     EXPECT_EQ(Hint(), "draw line constrained on line");
     Click();
     ExpectEdge(Edit(), {0, 0, 0}, {78.74015748031496, 0, 0});
