@@ -3,6 +3,7 @@
 #include "geometry/FaceDefinition.h"
 
 #include <cstdlib>
+#include <limits>
 #include <stdexcept>
 
 #include "core/CheckFinite.h"
@@ -218,16 +219,24 @@ void FaceDefinition::TransformFaceEdge(const Matrix4x4d& transform, const Matrix
     shape = IdentityToken::New();
 }
 
+FaceUV FaceDefinition::WithPosition(FaceUV uv)
+{
+    if (uv[0] == Vector3(std::numeric_limits<float>::infinity()))
+        uv[0] = {0, 0, 1};
+    return uv;
+}
+
 std::shared_ptr<const FaceUV> FaceDefinition::TransformUV(const std::shared_ptr<const FaceUV>& uv,
                                                           const Matrix4x4d& tr_inverse)
 {
     if (!uv)
         return uv;
-    for (auto& vector : *uv)
+    const FaceUV placed = WithPosition(*uv);
+    for (auto& vector : placed)
         if (!CheckFinite::IsFinite(vector))
             return uv;
 
-    const Vector3d origin((*uv)[0]), x((*uv)[1]), y((*uv)[2]), z((*uv)[3]);
+    const Vector3d origin(placed[0]), x(placed[1]), y(placed[2]), z(placed[3]);
     auto column = [&](double a, double b, double c, double d) {
         return static_cast<Vector3>(x * a + y * b + z * c + origin * d);
     };

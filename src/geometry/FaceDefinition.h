@@ -147,7 +147,9 @@ public:
     TemporaryTransformedFace(const FaceDefinition& fdef, const Matrix4x4d& transform, bool reverse);
     void TransformFaceEdge(const Matrix4x4d& transform, const Matrix4x4d& inverse,
                            bool reverse) override;
-    // Keeps the texture where it is on a face that moves. A default position stays one.
+    // The default position, which an infinite one stands for, in numbers.
+    static FaceUV WithPosition(FaceUV uv);
+    // Keeps the texture where it is on a face that moves.
     static std::shared_ptr<const FaceUV> TransformUV(const std::shared_ptr<const FaceUV>& uv,
                                                      const Matrix4x4d& tr_inverse);
 

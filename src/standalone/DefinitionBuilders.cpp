@@ -3,7 +3,6 @@
 
 #include "core/CheckFinite.h"
 #include "geometry/SourceMaterial.h"
-#include "geometry/UVFrom3PointsBuilder.h"
 #include "standalone/ContentEdit.h"
 
 using Loop = FaceDefinition::Loop;
@@ -34,13 +33,19 @@ void ContentEdit::FixUVForTexture(FaceDefinition& fdef)
     const bool front = needs(fdef.mat1, fdef.uv1), back = needs(fdef.mat2, fdef.uv2);
     if (!front && !back)
         return;
-    UVFrom3PointsBuilder builder(Vector3d::zero, Vector3d(fdef.ortho_x), Vector3d(fdef.ortho_y),
-                                 fdef.plane.normal);
-    builder.ComputeUVs01();
+    // Upright and in its own size, one inch a unit.
+    constexpr double INCHES_PER_METRE = 39.37008;
+    const Vector3d n = fdef.plane.normal;
+    const Vector3d across =
+        n.x * n.x + n.z * n.z >= 1e-9 ? Vector3d(-n.z, 0, n.x).normalized() : Vector3d::right;
+    const Vector3d up = Vector3d::Cross(across, n);
+    auto uv = std::make_shared<FaceUV>(FaceUV{{{0, 0, 1}, {}, {}, {}}});
+    for (int i = 0; i < 3; i++)
+        (*uv)[i + 1] = engine::Vector3(across[i] * INCHES_PER_METRE, up[i] * INCHES_PER_METRE, 0);
     if (front)
-        fdef.uv1 = std::make_shared<FaceUV>(builder.GetUVList(*fdef.mat1));
+        fdef.uv1 = uv;
     if (back)
-        fdef.uv2 = std::make_shared<FaceUV>(builder.GetUVList(*fdef.mat2));
+        fdef.uv2 = uv;
 }
 
 EdgeRef ContentEdit::NewEdgeDefinition(const Vector3d& v1, const Vector3d& v2)
@@ -225,14 +230,15 @@ static std::shared_ptr<const FaceUV> MapUV(const std::shared_ptr<const FaceUV>& 
 {
     if (!uv || inverse_linear == Matrix4x4d::identity)
         return uv;
-    for (auto& vector : *uv)
+    const FaceUV placed = FaceDefinition::WithPosition(*uv);
+    for (auto& vector : placed)
         if (!CheckFinite::IsFinite(vector))
-            return uv; // the default position stays one
-    auto mapped = std::make_shared<FaceUV>(*uv);
+            return uv;
+    auto mapped = std::make_shared<FaceUV>(placed);
     for (int i = 0; i < 3; i++) {
         Vector3d sum;
         for (int j = 0; j < 3; j++)
-            sum += Vector3d((*uv)[j + 1]) * inverse_linear(j, i);
+            sum += Vector3d(placed[j + 1]) * inverse_linear(j, i);
         (*mapped)[i + 1] = engine::Vector3(sum);
     }
     return mapped;

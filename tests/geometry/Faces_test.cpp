@@ -101,8 +101,11 @@ TEST(FaceDefinition, MirroringTurnsLoopsAndKeepsFlagsNormalsAndTextures)
     EXPECT_NE(face->shape, shape) << "what others made of the old corners is no longer right";
 
     const float infinite = std::numeric_limits<float>::infinity();
-    auto standard = std::make_shared<FaceUV>(FaceUV{{{infinite, infinite, infinite}, {}, {}, {}}});
-    EXPECT_EQ(FaceDefinition::TransformUV(standard, MIRROR), standard);
+    auto standard = std::make_shared<FaceUV>(
+        FaceUV{{{infinite, infinite, infinite}, {3, 0, 0}, {0, 3, 0}, {}}});
+    EXPECT_EQ(*FaceDefinition::TransformUV(standard, MIRROR),
+              (FaceUV{{{0, 0, 1}, {-3, 0, 0}, {0, 3, 0}, {}}}))
+        << "the default position turns with the face, too";
 }
 
 TEST(FaceDefinition, NormalsOfCornersStayUprightOnAStretchedFace)

@@ -469,6 +469,27 @@ TEST_F(ContentEditTest, LaysTexturesAlongAndLetsThemStretchWithTheFace)
     }
 }
 
+TEST_F(ContentEditTest, LaysTexturesUprightAndInTheirOwnSize)
+{
+    auto brick = std::make_shared<SourceMaterial>();
+    brick->has_texture = true;
+    brick->width_inches = 20;
+    const std::vector<Vector3d> wall{{0, 0, 0}, {0, 2, 0}, {3, 2, 0}, {3, 0, 0}};
+    auto face = ContentEdit::NewFaceDefinition(Loop(wall), {}, {{0, 0, -1}, 0}, brick);
+    ASSERT_TRUE(face->uv1);
+    const float inches = 39.37008f; // a metre
+    EXPECT_EQ(*face->uv1, (FaceUV{{{0, 0, 1}, {inches, 0, 0}, {0, inches, 0}, {}}}));
+
+    // So do those that have the default position, which is an infinite one, when they are turned.
+    auto standard = std::make_shared<FaceUV>(*face->uv1);
+    (*standard)[0] = engine::Vector3(INFINITY);
+    FaceRef turned =
+        ContentEdit::NewFaceDefinition(Loop(wall), {}, {{0, 0, -1}, 0}, brick, {}, standard);
+    const auto quarter = Matrix4x4d::GetMatrixFrom3x3({0, 0, 1}, {0, 1, 0}, {-1, 0, 0});
+    ASSERT_TRUE(ContentEdit::TryDuplicateIfNotCollapse(turned, quarter));
+    EXPECT_EQ(*turned->uv1, (FaceUV{{{0, 0, 1}, {}, {0, inches, 0}, {inches, 0, 0}}}));
+}
+
 TEST_F(ContentEditTest, CopiesAGroupOrReplacesItWithAllItHas)
 {
     auto gdef = ContentEdit::NewGroupDefinition(cdef);
