@@ -45,8 +45,8 @@ void LevelGraph::AddBar(float left, float right, float bottom, float top, bool r
     const auto first = uint32_t(bars->vertices.size());
     const auto color =
         red ? std::array<uint8_t, 4>{255, 26, 0, 255} : std::array<uint8_t, 4>{0, 0, 0, 255};
-    for (const Vector3 corner : {Vector3(left, bottom, 0), Vector3(left, top, 0),
-                                 Vector3(right, top, 0), Vector3(right, bottom, 0)}) {
+    for (const Vector3& corner : {Vector3(left, bottom, 0), Vector3(left, top, 0),
+                                  Vector3(right, top, 0), Vector3(right, bottom, 0)}) {
         bars->vertices.push_back(corner);
         bars->colors.push_back(color);
     }
