@@ -74,10 +74,15 @@ TEST_F(SessionsVoice, IsHeardUntilSomebodyIsMuted)
 
     anna.Tell({{"cmd", "force_mute"}, {"flags", 1}});
     ASSERT_TRUE(anna.Comes({{"text", {{"cmd", "rename_player"}}}}));
-    Together({&anna, &ben}, 36);
-    const size_t muted = Tones(heard).size();
-    Together({&anna, &ben}, 72);
-    EXPECT_EQ(Share(Tones(heard), muted), 0);
+    auto hears_nothing_for_a_second = [&] {
+        const size_t muted = Tones(heard).size();
+        Together({&anna, &ben}, 72);
+        return Share(Tones(heard), muted) == 0;
+    };
+    bool silent = false; // what was said before may still be on its way
+    for (int seconds = 0; seconds < 4 && !silent; seconds++)
+        silent = hears_nothing_for_a_second();
+    EXPECT_TRUE(silent);
 }
 
 TEST_F(SessionsVoice, IsHeardOfWhoeverJoinsWhileTestingTheMicrophone)

@@ -161,10 +161,9 @@ TEST_F(PencilTest, AHoverKeepsNothingOfTheOldModelWhileTheNextOneLoads)
         old_one_is_there = Root().geometry && Root().geometry->bkgnd_thread->IsShutdown();
     });
     peer.SendModel(peers::MakeSquare(), "start_update");
-    Frames(300);
+    EXPECT_TRUE(FramesUntil([&] { return face.expired(); }));
     EXPECT_TRUE(tools_are_off);
     EXPECT_TRUE(old_one_is_there);
-    EXPECT_TRUE(face.expired());
     Model::Begins().Remove(token);
 }
 
