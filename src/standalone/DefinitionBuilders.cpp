@@ -3,6 +3,7 @@
 
 #include "core/CheckFinite.h"
 #include "geometry/SourceMaterial.h"
+#include "render/TextureProjection.h"
 #include "standalone/ContentEdit.h"
 
 using Loop = FaceDefinition::Loop;
@@ -33,15 +34,12 @@ void ContentEdit::FixUVForTexture(FaceDefinition& fdef)
     const bool front = needs(fdef.mat1, fdef.uv1), back = needs(fdef.mat2, fdef.uv2);
     if (!front && !back)
         return;
-    // Upright and in its own size, one inch a unit.
-    constexpr double INCHES_PER_METRE = 39.37008;
-    const Vector3d n = fdef.plane.normal;
-    const Vector3d across =
-        n.x * n.x + n.z * n.z >= 1e-9 ? Vector3d(-n.z, 0, n.x).normalized() : Vector3d::right;
-    const Vector3d up = Vector3d::Cross(across, n);
-    auto uv = std::make_shared<FaceUV>(FaceUV{{{0, 0, 1}, {}, {}, {}}});
-    for (int i = 0; i < 3; i++)
-        (*uv)[i + 1] = engine::Vector3(across[i] * INCHES_PER_METRE, up[i] * INCHES_PER_METRE, 0);
+    const auto position = DefaultUVQMatrixTex(fdef);
+    if (!position)
+        return;
+    const auto& m = *position;
+    const auto uv = std::make_shared<FaceUV>(FaceUV{engine::Vector3(m[3]), engine::Vector3(m[0]),
+                                                    engine::Vector3(m[1]), engine::Vector3(m[2])});
     if (front)
         fdef.uv1 = uv;
     if (back)
