@@ -4,6 +4,10 @@
 #include <mutex>
 #include <set>
 
+#include <fcntl.h>
+#include <sys/file.h>
+#include <unistd.h>
+
 #include "engine/frame/Log.h"
 #include "engine/platform/Files.h"
 #include "engine/platform/Json.h"
@@ -33,6 +37,26 @@ Path PreferencesFile()
     return DataFolder() / "preferences.json";
 }
 
+// Several programs may share one data folder. While one has its turn, the others wait for theirs.
+class Turn {
+public:
+    Turn() : folder(open(DataFolder().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC))
+    {
+        // Where the file system knows no locks, all go on at once: most people start one program.
+        while (folder >= 0 && flock(folder, LOCK_EX) != 0 && errno == EINTR) {
+        }
+    }
+    ~Turn()
+    {
+        if (folder >= 0)
+            close(folder);
+    }
+    Turn(const Turn&) = delete;
+
+private:
+    int folder;
+};
+
 // Beside the new file, under the first free name.
 Path SetAside(const Path& damaged)
 {
@@ -46,7 +70,7 @@ Path SetAside(const Path& damaged)
     }
 }
 
-// What a process that was killed while it saved has left behind.
+// What a process that was killed while it saved has left behind. In one's turn: nobody saves then.
 void RemoveHalfFiles(const Path& file)
 {
     for (const auto& entry : ListFiles(file.parent_path()))
@@ -83,6 +107,7 @@ Stored& Loaded()
 {
     auto& stored = TheStored();
     if (!stored.loaded) {
+        const Turn turn;
         RemoveHalfFiles(PreferencesFile());
         stored.values = ReadStored().value_or(Table());
         stored.loaded = true;
@@ -136,7 +161,8 @@ void Preferences::Save()
     auto& stored = TheStored();
     if (stored.changed.empty())
         return;
-    // Several programs may run side by side: what this one didn't change stays as another saved it.
+    const Turn turn;
+    // What this program didn't change stays as another one has saved it.
     Table all = ReadStored().value_or(stored.values);
     for (const auto& key : stored.changed) {
         if (auto own = stored.values.find(key); own != stored.values.end())

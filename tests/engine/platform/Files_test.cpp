@@ -122,6 +122,34 @@ TEST(Preferences, KeepWhatAnotherProgramHasSavedMeanwhile)
               R"({"unity_a":"2","unity_b":"theirs","unity_d":"theirs"})");
 }
 
+TEST(Preferences, KeepWhatAllProgramsSaveThatStartAtOnce)
+{
+    constexpr int PROGRAMS = 8, ROUNDS = 40;
+    TestFolder folder;
+    auto run = [](const std::string& name) {
+        for (int round = 0; round < ROUNDS; ++round) {
+            Preferences::Reload();
+            Preferences::Set(name + std::to_string(round), "1");
+            Preferences::Save();
+        }
+    };
+    std::vector<pid_t> programs;
+    for (int i = 0; i < PROGRAMS; ++i) {
+        programs.push_back(fork());
+        if (programs.back() == 0)
+            _exit(Guarded([&] { run("unity_" + std::to_string(i) + "_"); }) ? 0 : 1);
+    }
+    for (pid_t program : programs) {
+        int status = 0;
+        waitpid(program, &status, 0);
+        EXPECT_EQ(status, 0);
+    }
+    for (int i = 0; i < PROGRAMS; ++i)
+        for (int round = 0; round < ROUNDS; ++round)
+            EXPECT_TRUE(
+                Preferences::Get("unity_" + std::to_string(i) + "_" + std::to_string(round)));
+}
+
 TEST(Preferences, ReportDamageOnceAndKeepTheOldFile)
 {
     TestFolder folder;
