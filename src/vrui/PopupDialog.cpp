@@ -184,6 +184,7 @@ Task PopupDialog::FollowMenuOnController(Ref<Controller> follow_ctrl, bool inv,
     // was only tapped: the menu opens under the hand, and a tap chooses nothing.
     const Timed::Time opened = Timed::time();
     const Vector3 opened_at = follow_ctrl->position();
+    bool trigger_held = _TriggerPressed(*follow_ctrl, inv); // since before: it drags something
     while (menu_initially_pressed && follow_ctrl && follow_ctrl->isReady()) {
         const bool inside = canvas->IsInBounds(*follow_ctrl);
         const float moved = glm::distance(follow_ctrl->position(), opened_at);
@@ -213,6 +214,7 @@ Task PopupDialog::FollowMenuOnController(Ref<Controller> follow_ctrl, bool inv,
             trigger_outside = _TriggerPressed(*follow_ctrl, inv);
         }
         was_ready = ready;
+        trigger_held = trigger_held && _TriggerPressed(*follow_ctrl, inv);
         if (ready && _MenuPressed(*follow_ctrl, inv) != menu_initially_pressed) {
             canvas->MouseDown(*follow_ctrl);
             co_await NextFrame();
@@ -221,7 +223,7 @@ Task PopupDialog::FollowMenuOnController(Ref<Controller> follow_ctrl, bool inv,
             DoCloseDialog();
             co_return;
         }
-        if (ready && _TriggerPressed(*follow_ctrl, inv) != trigger_outside) {
+        if (ready && !trigger_held && _TriggerPressed(*follow_ctrl, inv) != trigger_outside) {
             if (canvas->IsInBounds(*follow_ctrl)) {
                 trigger_outside = false;
             } else if (trigger_outside) {

@@ -154,6 +154,28 @@ TEST_F(Menus, APressBesideItClosesIt)
     EXPECT_FALSE(IsOpen());
 }
 
+TEST_F(Menus, ATriggerThatWasHeldBeforeClosesNothing)
+{
+    Trigger(true); // in the middle of a drag
+    Frames(2);
+    Menu(true);
+    Frames(2);
+    Show({Item("Line", [] {})});
+    TipAt({0, 1.31f, 0.5f}); // a hand never rests
+    Menu(false);
+    Frames(3);
+    TipAt({0.6f, 1.3f, 0.5f});
+    Frames(2);
+    Trigger(false);
+    Frames(3);
+    EXPECT_TRUE(IsOpen());
+    Trigger(true);
+    Frames(2);
+    Trigger(false);
+    Frames(3);
+    EXPECT_FALSE(IsOpen());
+}
+
 TEST_F(Menus, StandsWithItsFirstLineAtThePlace)
 {
     auto anchor = SceneObject::Create("Anchor");
