@@ -100,6 +100,12 @@ engine::Ref<engine::Material> LineMaterial(engine::Ref<engine::Material> of_face
         {color.r * DARKER, color.g * DARKER, color.b * DARKER, 1});
 }
 
+void ShowSelectionAsCopied()
+{
+    if (ToolBase::overlay_selection_color().a != 0)
+        ToolBase::overlay_selection_color() = SelectionAssets::ADD_COLOR;
+}
+
 // ── One part ──
 
 bool MovedPart::MovesWhole() const

@@ -16,6 +16,7 @@
 
 // Faces that move are seen through. Lines of the same colour would be too faint.
 engine::Ref<engine::Material> LineMaterial(engine::Ref<engine::Material> of_faces);
+void ShowSelectionAsCopied(); // in this frame, while a hand hovers
 
 struct MovedPart {
     std::shared_ptr<FaceEdgeDefinition> original; // only to hide it; none: two points of the model

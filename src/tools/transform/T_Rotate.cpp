@@ -33,13 +33,13 @@ Vector3d DirectionAt(const RulerOrientation& ruler, double degrees)
     return ruler.start * std::cos(angle) + ruler.Upwards() * std::sin(angle);
 }
 
-// The copies stay where they are when the hand passes the far side: of the steps that make the same
-// turn in the end, the one nearest to the last frame's.
-double NearestStep(double angle, int steps, double last)
+// Copies that divide the turn stay where they are when the hand passes the far side: of the turns
+// that end there, the one nearest to the last frame's. None of the steps goes further than half
+// round.
+double NearestTurn(double angle, int steps, double last)
 {
-    const double period = 360.0 / steps, step = angle / steps;
-    const double nearest = step + period * RoundEven((last - step) / period);
-    return nearest > 180 ? nearest - 360 : nearest < -180 ? nearest + 360 : nearest;
+    const double nearest = angle + 360 * RoundEven((last - angle) / 360), most = 180.0 * steps;
+    return nearest > most ? nearest - 2 * most : nearest < -most ? nearest + 2 * most : nearest;
 }
 
 std::string AngleText(double degrees)
@@ -83,12 +83,6 @@ bool T_Rotate::HandleHover(Controller& ctrl)
                    copy ? copyIcon : GetToolPrefab(), GetMirror(ctrl));
     closest->FlashSnatchIcon(true);
     return PressDown(ctrl) && StartRotation(ctrl, closest, selected, copy);
-}
-
-void T_Rotate::ShowSelectionAsCopied() const
-{
-    if (overlay_selection_color().a != 0)
-        overlay_selection_color() = Selection::ADD_COLOR;
 }
 
 void T_Rotate::MoveScrollWheel(Controller&, bool up)
@@ -295,8 +289,8 @@ void T_Rotate::Turn(Controller& ctrl, Ref<Controller> other_ctrl)
     r.angle.Show(std::abs(angle));
 
     const int steps = std::max(1, -r.copies);
-    if (steps > 1)
-        angle = r.last_step = typed ? angle / steps : NearestStep(angle, steps, r.last_step);
+    r.last_turn = typed ? angle : NearestTurn(angle, steps, r.last_turn);
+    angle = r.last_turn / steps;
     const Quaterniond turn = Quaterniond::AngleAxis(angle, ruler.axis);
     r.step = Matrix4x4d::GetTranslationRotationMatrix(r.center, turn) *
              Matrix4x4d::GetTranslationMatrix(-r.center);

@@ -55,7 +55,7 @@ private:
         CircularRuler::PlaneRef plane;
         bool plane_locked = false;
         TypedLength angle;                      // degrees
-        double last_step = 0;                   // of the copies that divide the angle
+        double last_turn = 0;                   // degrees, of all steps together
         double last_tick = 0;                   // the hand has felt it
         Matrix4x4d step = Matrix4x4d::identity; // of one copy
 
@@ -82,7 +82,6 @@ private:
     void ChangeNCopies(int copies);
     void ShowWhatTurns();
     void UpdateTextOnControllers();
-    void ShowSelectionAsCopied() const;
     void DrawPointed(const Pick& closest, const Reading& reading, double radius) const;
     struct Brushes;
     void DrawCopy(const Brushes& brushes, const Matrix4x4d& place) const;

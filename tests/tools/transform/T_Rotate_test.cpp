@@ -131,6 +131,20 @@ TEST_F(RotateTest, CopiesStayWhenTheHandPassesTheFarSide)
     EXPECT_NEAR(turned->degrees, 47.5, 0.01);
 }
 
+TEST_F(RotateTest, OtherNumbersOfStepsDivideTheSameTurn)
+{
+    LoadSelectedGroup();
+    Begin();
+    PointAt(90, 0.1);
+    Wheel(-2);
+    SettledFrames(2);
+    Wheel(-10);
+    SettledFrames(2);
+    const auto turned = End();
+    ASSERT_TRUE(turned);
+    EXPECT_NEAR(turned->degrees, 7.5, 0.01);
+}
+
 TEST_F(RotateTest, AChoiceInTheMenuEndsThePointing)
 {
     LoadSelectedGroup();
