@@ -90,8 +90,8 @@ bool T_Move::HandleHover(Controller& ctrl)
     AlignmentHapticFeedback(*closest, ctrl, true);
     if (!moves_selection)
         FlashFlat(ctrl, closest, copy ? Selection::ADD_COLOR : Selection::SELECTED_COLOR);
-    else if (copy && overlay_selection_color().a != 0)
-        overlay_selection_color() = Selection::ADD_COLOR;
+    else if (copy)
+        ShowSelectionAsCopied();
 
     const Quaternion rotation = GetRotConstrained(ctrl, *closest->GetSubspace());
     OverlayPointer(ShiftUpwards(closest->GetPoint(), rotation, POINTER_ABOVE), rotation,
@@ -246,14 +246,15 @@ void T_Move::HandleDrag(Controller& follow_ctrl, Ref<Controller> other_ctrl)
 SnappingTool::Pick T_Move::FindOther(Ref<Controller> other_ctrl, Pick& closest)
 {
     const Movement& m = *movement;
-    if (!other_ctrl || !other_ctrl->isReady())
-        return nullptr;
-    if (m.turn.IsStopped())
+    if (other_ctrl && !other_ctrl->isReady())
+        other_ctrl = nullptr;
+    if (!m.turn.IsActive())
+        return AddOtherInputPointsLockable(other_ctrl, closest, m.guide,
+                                           m.CanTurn() ? "start rotation/scale" : "");
+    AddOtherInputPointsLockable({}, closest, m.guide); // what is locked stays so during a turn
+    if (other_ctrl && m.turn.IsStopped())
         return std::make_shared<Selection::SelectVoid>(GetPos(*other_ctrl));
-    if (m.turn.IsActive())
-        return AddOtherInputPoints(other_ctrl);
-    return AddOtherInputPointsLockable(other_ctrl, closest, m.guide,
-                                       m.CanTurn() ? "start rotation/scale" : "");
+    return AddOtherInputPoints(other_ctrl);
 }
 
 // Faces shall stay flat, and a group's corners stick to what they touch. What can't be met together

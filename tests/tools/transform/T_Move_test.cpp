@@ -71,6 +71,21 @@ TEST_F(MoveTest, AFaceTakesItsNeighboursAlong)
     EXPECT_EQ(Hidden(), 0);
 }
 
+TEST_F(MoveTest, TheMenuLocksADirectionAlsoForOneHandAlone)
+{
+    Load(BoxWithGroup());
+    Carry({3, 2.003, 1}, {3.5, 2.003, 1}, [&] {
+        Line("lock direction to X axis")();
+        Hold({4, 2.5, 1.4});
+    });
+    const auto edit = Edit();
+    ASSERT_EQ(edit.size(), 3u);
+    const auto delta = Numbers(edit[1]["delta"]);
+    EXPECT_NEAR(delta.at(0), 1 / 0.0254, 0.1);
+    EXPECT_NEAR(delta.at(1), 0, 1e-9);
+    EXPECT_NEAR(delta.at(2), 0, 1e-9);
+}
+
 TEST_F(MoveTest, TheWheelMakesCopiesBeyondOrOnTheWay)
 {
     struct {
