@@ -24,6 +24,7 @@ namespace {
 
 constexpr const char* RESCALE_PREFERENCE = "unity_freehand_rescale";
 constexpr int MOST_FALLING = 25000; // faces; beyond, a box falls
+constexpr double SAME_SPOT = 0.02;  // metres in the world, as for a double click
 
 RunState<std::optional<bool>> rescale_allowed;
 
@@ -96,7 +97,7 @@ bool T_MoveFreehand::HandleHover(Controller& ctrl)
         FindClosest(ctrl, SnapCodes::ACCEPT_SECTIONPLANE | SnapCodes::ACCEPT_SUBGROUP |
                               SnapCodes::IGN_MIDPOINT | (copy ? SnapCodes::IGN_VERTEX : 0));
     AlignmentHapticFeedback(*closest, ctrl, true);
-    const std::string verb = "freehand move ";
+    const std::string verb = copy ? "freehand copy " : "freehand move ";
     const bool at_corner = bool(std::dynamic_pointer_cast<Selection::SelectVertex>(closest));
     std::string hint;
     if (std::dynamic_pointer_cast<SectionPlanePick>(closest)) {
@@ -104,12 +105,14 @@ bool T_MoveFreehand::HandleHover(Controller& ctrl)
         FlashFlat(ctrl, closest, Selection::SELECTED_COLOR);
     } else if (Selection::Current().HasSelection() && !at_corner) { // which moves alone
         hint = verb + "selection" + closest->GetText(" from ");
+        if (copy)
+            ShowSelectionAsCopied();
     } else {
         hint = std::dynamic_pointer_cast<Selection::SelectOnFace>(closest) ? verb + "face"
                : std::dynamic_pointer_cast<Selection::SelectAlongEdge>(closest)
                    ? verb + "edge"
                    : closest->GetText(verb);
-        FlashFlat(ctrl, closest, Selection::SELECTED_COLOR);
+        FlashFlat(ctrl, closest, copy ? Selection::ADD_COLOR : Selection::SELECTED_COLOR);
     }
     OverlayPointer(closest->GetPoint(), GetRot(ctrl), Pointer(), GetMirror(ctrl));
     CustomHintSticky(ctrl, closest, hint);
@@ -196,7 +199,7 @@ void T_MoveFreehand::UpdateTextOnControllers()
 
 void T_MoveFreehand::SwapMoveCopy(bool to_copy)
 {
-    if (copy == to_copy || (carried && carried->continues))
+    if (copy == to_copy || (carried && carried->last_copy))
         return;
     copy = to_copy;
     if (carried && !carried->faller)
@@ -241,8 +244,18 @@ void T_MoveFreehand::HandleDrag(Controller& follow_ctrl, Ref<Controller> other_c
         ContinueLockingUsingTool();
     else
         ApplyHighVisGravity3(hand->position(), false);
-    if (carried->continues)
-        CustomHint(*hand, "done");
+    if (carried->last_copy)
+        CustomHint(*hand, carried->IsAtLastCopy() ? "done" : "copy");
+}
+
+Vector3d T_MoveFreehand::Carried::HeldPoint() const
+{
+    return Matrix4x4d(matrix).MultiplyPoint(held);
+}
+bool T_MoveFreehand::Carried::IsAtLastCopy() const
+{
+    return last_copy && Vector3d::Distance(HeldPoint(), *last_copy) <
+                            Selection::Current().ScaleDistance(SAME_SPOT);
 }
 
 // The held point stays in the hand.
@@ -474,7 +487,7 @@ void T_MoveFreehand::HandleAccept()
 {
     if (carried->section_plane)
         carried->section_plane->MoveHandleAccept();
-    else
+    else if (!carried->IsAtLastCopy())
         ExecuteMove(false);
 }
 
@@ -485,8 +498,8 @@ Ref<ExecuteOp> T_MoveFreehand::ExecuteMove(bool after_fall)
     const Matrix4x4d matrix(c.matrix);
     const NativeTransform nat = ExecuteOp::GetNativeGroupTransform();
     const int64_t version = SceneLoader::Get<NetworkConn>()->ruby_version;
-    copy = copy || c.continues; // the other hand may have chosen the tool anew
-    if (!c.continues)
+    copy = copy || c.last_copy; // the other hand may have chosen the tool anew
+    if (!c.last_copy)
         c.picks = c.moved.PickRecords(nat, copy);
     else if (version >= 1 && version <= LAST_TO_PICK_COPIES)
         c.picks = {KSimpleCommand::edit_pick_last_copied_entities()};
@@ -511,11 +524,17 @@ Ref<ExecuteOp> T_MoveFreehand::ExecuteMove(bool after_fall)
     return ExecuteOp::ExecuteOperations(nat, std::move(edit));
 }
 
-bool T_MoveFreehand::ContinueDragAfterAccept(Controller&, Ref<Controller>)
+bool T_MoveFreehand::ContinueDragAfterAccept(Controller& follow_ctrl, Ref<Controller>)
 {
-    if (!WillContinue())
-        return false;
-    carried->continues = true;
+    Carried& c = *carried;
+    if (c.IsAtLastCopy()) {
+        if (PressDown(follow_ctrl)) // not a long press for that copy, which ends only now
+            return false;
+    } else {
+        if (!copy || c.section_plane)
+            return false;
+        c.last_copy = c.HeldPoint();
+    }
     ShowWhatIsTaken();
     return true;
 }

@@ -68,10 +68,12 @@ private:
         EAskForFreefall ask_for_freefall = EAskForFreefall::No;
         engine::Ref<FreeFaller> faller;
 
-        bool continues = false; // with another copy
-        RecordList picks;       // of the first copy
+        std::optional<Vector3d> last_copy; // its held point; none: the first one isn't placed yet
+        RecordList picks;                  // of the first copy
 
         bool CouldFreeFall() const { return moved.parts.empty() && moved.groups.size() == 1; }
+        Vector3d HeldPoint() const; // where it is now
+        bool IsAtLastCopy() const;  // one more there would hide it
     };
 
     static bool CouldRunFreeFall(); // with what is selected
@@ -92,7 +94,6 @@ private:
     void WatchFall(Controller& follow_ctrl, engine::Ref<Controller> other_ctrl);
     void Catch(Controller& ctrl);
     engine::Ref<ExecuteOp> ExecuteMove(bool after_fall);
-    bool WillContinue() const { return copy && !carried->section_plane; }
     engine::Ref<O_Pointer> Pointer() const { return copy ? copyIcon : GetToolPrefab(); }
 
     PerUse<Carried> carried{*this};

@@ -429,3 +429,28 @@ TEST_F(FreehandTest, AChainOfCopiesPicksAsTheDesktopUnderstands)
         SettledFrames(2);
     }
 }
+
+TEST_F(FreehandTest, AChainOfCopiesEndsWhereTheLastOneWasPlaced)
+{
+    Load(BoxAndGroup({2, 0, 0}, 0.5));
+    tool->MoveScrollWheel(Hand(), true);
+    Hold({2.25, 0.505, 0.25});
+    EXPECT_EQ(Hint(), "freehand copy group");
+    Carry({2.25, 0.505, 0.25}, {2.25, 0.505, 1.25});
+    EXPECT_FALSE(Edit().empty());
+    SettledFrames(2);
+    EXPECT_EQ(Hint(), "done");
+
+    Hold({2.25, 0.505, 2.25});
+    EXPECT_EQ(Hint(), "copy");
+    Trigger(true);
+    EXPECT_FALSE(Edit().empty());
+    SettledFrames(60); // a long press, which isn't another one
+    Trigger(false);
+    SettledFrames(2);
+    EXPECT_TRUE(InUse());
+    Hold({2.26, 0.505, 2.24});
+    Click();
+    EXPECT_FALSE(InUse());
+    EXPECT_TRUE(Edit(20).empty());
+}
