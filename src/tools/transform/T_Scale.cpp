@@ -122,6 +122,15 @@ void T_Scale::ForgetItems()
     half_diagonal = {};
 }
 
+// Somebody may be typing a factor: it is for what is selected, also after the update.
+void T_Scale::DeactivateLocalSelection()
+{
+    if (items && items->selection)
+        items.reset();
+    else
+        ForgetItems();
+}
+
 bool T_Scale::MeasureItems()
 {
     const IdentityToken selection = Selection::Current().currently_selected.Version();

@@ -29,7 +29,7 @@ public:
     void HandleCancel() override { ForgetItems(); }
     void HandleClickToolBoxButton() override { ForgetItems(); }
     void SwitchToToolOnController(Controller& ctrl) override { about_center = false; }
-    void DeactivateLocalSelection() override { ForgetItems(); }
+    void DeactivateLocalSelection() override;
     bool AlwaysStopAfterTriggerRelease() override;
     bool DragClickBothControllers() override;
     std::vector<PopupMenuItem> ToolMenuCommands(Controller& ctrl) override;

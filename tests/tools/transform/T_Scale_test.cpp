@@ -141,16 +141,20 @@ TEST_F(ScaleTest, TheMenuScalesWithoutADrag)
     Type("enter scale...", "*2");
     ExpectNear(Factors(), {2, 2, 2}, 1e-9);
 
-    for (const PopupMenuItem& item : tool->ToolMenuCommands(Hand()))
-        if (item.text == "enter scale...")
-            item.on_click(0);
-    SettledFrames(3);
-    selection().ClearSelection();
-    auto keypad = PopupDialogsContainer::GetDialog<DistanceKeypad>();
-    ASSERT_TRUE(keypad);
-    keypad->inputField->Set("*2");
-    keypad->ClickM();
-    EXPECT_TRUE(Factors(50).empty()) << "there is nothing left to scale";
+    for (const bool still_selected : {true, false}) { // once the last edit's answer has come
+        for (const PopupMenuItem& item : tool->ToolMenuCommands(Hand()))
+            if (item.text == "enter scale...")
+                item.on_click(0);
+        SettledFrames(3);
+        selection().UpdateComplete(false);
+        if (still_selected)
+            selection().SetSelection({7}, {});
+        auto keypad = PopupDialogsContainer::GetDialog<DistanceKeypad>();
+        ASSERT_TRUE(keypad);
+        keypad->inputField->Set("*2");
+        keypad->ClickM();
+        EXPECT_EQ(Factors(50).empty(), !still_selected);
+    }
 }
 
 TEST_F(ScaleTest, APressBesideTheBoxScalesEvenly)
