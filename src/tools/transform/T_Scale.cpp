@@ -6,6 +6,7 @@
 #include "model/Model.h"
 #include "tools/snapping/PickRecords.h"
 #include "tools/snapping/SelectionQueries.h"
+#include "vrui/Pelmora.h"
 
 using namespace engine;
 
@@ -105,6 +106,20 @@ std::string FactorText(const Factors& factors, const Axes& axes)
            (agree && !axes.empty() ? text(f[axes[0]])
                                    : text(f.x) + " × " + text(f.z) + " × " + text(f.y)) +
            (agree ? "×" : "");
+}
+
+// Above the handle, as the eyes see it: at it, the words would lie across those at the hand.
+Ref<O_TextHint> OverlayFactor(const Vector3d& handle, const Vector3d& fixed,
+                              const std::string& text)
+{
+    const auto label = OverlayDrawing::OverlayTextHint(handle, fixed, text, {.centre = handle});
+    const Vector3 up = Pelmora::GetHeadTransform()->Up();
+    const auto [lowest, highest] = std::ranges::minmax(
+        label->Corners(), {}, [up](const Vector3& corner) { return glm::dot(corner, up); });
+    const float line = label->GetClickZone().extents.y;
+    label->transform->SetPosition(label->transform->Position() +
+                                  up * ((glm::dot(highest - lowest, up) + line) / 2));
+    return label;
 }
 
 } // namespace
@@ -307,7 +322,7 @@ void T_Scale::DragHandle(Controller& ctrl, Ref<Controller> other_ctrl)
     if (factors.values.x >= 0 && factors.values.y >= 0 && factors.values.z >= 0)
         OverlayEdge(fixed, fixed + arm.normalized() * Vector3d::Distance(fixed, end),
                     Selection::GetMaterial(Selection::ISOCELE_ALIGN_COLOR));
-    const auto label = OverlayTextHint(end, fixed, FactorText(factors, axes), {.centre = end});
+    const auto label = OverlayFactor(end, fixed, FactorText(factors, axes));
     AddClickZone(label, other_ctrl, s.length.Listener(), s.length.Current(), '*');
     s.over_label = label->other_ctrl_hovers_here;
     if (other_ctrl && !s.over_label)
@@ -343,7 +358,7 @@ void T_Scale::DragEvenly(Controller& ctrl)
     const Vector3d end = center + arm;
     OverlayEdge(end, center, Selection::GetMaterial(Selection::ISOCELE_ALIGN_COLOR),
                 {.thickness = HALFTHICK_LINE});
-    OverlayTextHint(end, center, FactorText(factors, {0, 1, 2}), {.centre = end});
+    OverlayFactor(end, center, FactorText(factors, {0, 1, 2}));
     s.now = {factors.values, s.box.InFrame(Handle())};
     DrawBox(s.box.Scaled(s.now), true);
     if (!s.shows && !s.now.IsNone())
