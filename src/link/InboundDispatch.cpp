@@ -111,8 +111,18 @@ void NetworkConn::SetConfig(const QCommand& record)
         model->SetConfig(record.name, record.v, {}, IsViewingCloudModel());
 }
 
+// How many folders lie around this one, and itself.
+static int Depth(const Model::Layer& folder)
+{
+    int depth = 1;
+    for (auto around = folder.folder; around; around = around->folder)
+        depth++;
+    return depth;
+}
+
 void NetworkConn::Layers(const QCommand& record)
 {
+    constexpr int DEEPEST = 100; // what would lie deeper stands beside the folder that it names
     using Layer = Model::Layer;
     if (record.id_list.size() < record.names.size())
         throw BadRecord("layers without a word on whether they show");
@@ -151,7 +161,8 @@ void NetworkConn::Layers(const QCommand& record)
         folder->self_visible = folder->default_visible = !hidden;
         folder->entity_id = ids[0];
         if (auto parent = folders.find(ids[1]); parent != folders.end())
-            folder->folder = parent->second;
+            folder->folder =
+                Depth(*parent->second) < DEEPEST ? parent->second : parent->second->folder;
         folder->expanded = was_expanded[ids[0]];
         for (size_t i = 2; i < ids.size(); i++)
             if (ids[i] >= 0 && static_cast<size_t>(ids[i]) < layers.size())

@@ -22,6 +22,7 @@ std::unique_ptr<QCommand> Demultiplexer::Next()
     auto command = std::make_unique<QCommand>();
     GenericThreadConnection::FromJsonOverwrite(json, *command);
     const int64_t text_length = static_cast<int64_t>(text_end + 1 - recv_start);
+    command->text_length = text_length;
     recv_start = searched = text_end + 1;
 
     if (command->rawlength > 0) {

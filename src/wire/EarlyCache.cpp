@@ -13,6 +13,7 @@ namespace {
 
 constexpr size_t CHECKSUM_LENGTH = 20;
 constexpr int SKIPS_AT_ONCE = 16;
+constexpr int64_t MOST_WAITING = 1 << 30;                              // bytes
 constexpr uint64_t TRIM_ABOVE = 128'000'000, TRIM_BELOW = 120'000'000; // bytes
 
 } // namespace
@@ -43,7 +44,11 @@ bool EarlyCache::Th_Enqueue(std::unique_ptr<QCommand> command, Queue& in_queue)
     }
     if (waiting.empty() && next.wait_hash.empty())
         return in_queue.LockEnqueue(std::move(next.cmd));
+    next.size = next.cmd->SizeEstimate();
+    waiting_size += next.size;
     waiting.push_back(std::move(next));
+    if (waiting_size > MOST_WAITING)
+        throw BadRecord("too much waits for a body that doesn't come");
     return true;
 }
 
@@ -54,6 +59,7 @@ bool EarlyCache::GotBody(const QCommand& fcache, Queue& in_queue)
     waiting.front().wait_hash.clear();
     while (!waiting.empty() && waiting.front().wait_hash.empty()) {
         auto complete = std::move(waiting.front().cmd);
+        waiting_size -= waiting.front().size;
         waiting.pop_front();
         if (!in_queue.LockEnqueue(std::move(complete)))
             return false;

@@ -4,6 +4,8 @@
 // otherwise it is asked for, and follows as "fcache". Records reach the queue in the order in which
 // they came, each with its body.
 //
+// More than a gigabyte of records behind one body ends the connection: the peer has forgotten it.
+//
 // The cache belongs to the reader thread and ends with "texturescomplete": its last answer leaves
 // before that record is queued.
 
@@ -55,6 +57,7 @@ private:
     struct MoreWaiting {
         std::unique_ptr<QCommand> cmd;
         std::string wait_hash; // the awaited body's name; empty: complete
+        int64_t size = 0;      // as it was counted
     };
 
     MoreWaiting ReplyToIncomingCacheMessage(const QCommand& cache);
@@ -68,6 +71,7 @@ private:
 
     DataSender data_sender;
     std::deque<MoreWaiting> waiting; // while not empty, its first record awaits its body
+    int64_t waiting_size = 0;        // bytes, as each was counted when it came
     int skip_count = 0;              // found here since the last answer
     bool done = false;               // "texturescomplete" has come
     const Time utc_start_time;

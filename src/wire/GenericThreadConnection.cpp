@@ -86,6 +86,8 @@ void GenericThreadConnection::Th_RunIn()
               " in json)");
     SetDisconnected();
     binary_conn->Shutdown(); // after a bad record the peer must not go on sending
+    if (early_message_mode)  // a load that breaks off leaves its bodies, too
+        EarlyCache::StartCleanup(early_cache->StartTime());
     auto last = std::make_unique<QCommand>();
     last->cmd = "disconnected";
     in_queue.LockEnqueue(std::move(last));

@@ -83,8 +83,9 @@ struct QCommand {
     int rawlength = 0;
 
     RawBytes rawdata;
+    int64_t text_length = 0; // of the JSON that this was read from, in bytes
 
-    int64_t SizeEstimate() const { return static_cast<int64_t>(rawdata.size()) + 2000; }
+    int64_t SizeEstimate() const { return int64_t(rawdata.size()) + text_length + 2000; }
 
     static constexpr double SCALE = 0.0254;
     static constexpr std::array<uint8_t, 16> MATRIX_INDEX{0, 8, 4, 12, 2, 10, 6, 14,

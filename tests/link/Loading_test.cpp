@@ -271,6 +271,22 @@ TEST_F(Loading, LayersAndFoldersKeepWhatTheUserExpanded)
     EXPECT_EQ(Root().all_layers.size(), 3u);
 }
 
+TEST_F(Loading, FoldersInEachOtherEndSomewhere)
+{
+    QCommand record;
+    record.cmd = "layers";
+    record.names = {"Innermost"};
+    record.id_list = {1};
+    for (int folder = 1; folder <= 300'000; folder++)
+        record.history.push_back(std::to_string(folder) + "," + std::to_string(folder - 1) +
+                                 (folder == 300'000 ? ",0:Folder" : ":Folder"));
+    Hub().ProcessIncomingLocalCommand(nullptr, record, false);
+    int depth = 0;
+    for (auto around = Root().all_layers.at(0)->folder; around; around = around->folder)
+        depth++;
+    EXPECT_EQ(depth, 100);
+}
+
 TEST_F(Loading, NoRecordStopsTheProgram)
 {
     const char* commands[] = {"mouse",

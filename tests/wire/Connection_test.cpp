@@ -7,6 +7,7 @@
 #include "core/RunTest.h"
 #include "peers/Models.h"
 #include "wire/Demultiplexer.h"
+#include "wire/EarlyCache.h"
 #include "wire/KApplyGeometry.h"
 #include "wire/KSimpleCommand.h"
 #include "wire/LogLines.h"
@@ -152,6 +153,21 @@ TEST_F(Connection, BadJsonIsShownEscapedAndClosesTheLink)
     EXPECT_TRUE(log.Has("invalid JSON: {<60><10>"));
     EXPECT_TRUE(bytes->WasShutDown());
     EXPECT_EQ(GenericThreadConnection::_Escape("a<b\n", 2), "a<60>");
+}
+
+TEST_F(Connection, LoadsThatBreakOffDontFillTheDisk)
+{
+    std::filesystem::create_directories(EarlyCache::CacheDir());
+    for (int i = 0; i < 130; i++) {
+        const Path file = EarlyCache::CacheDir() / std::to_string(i);
+        std::ofstream(file).close();
+        std::filesystem::resize_file(file, 1'000'000);
+    }
+    std::this_thread::sleep_for(std::chrono::milliseconds(10)); // this load hasn't used them
+    Start(true);
+    bytes->Arrive({{{"cmd", "clearmodel"}}, {}});
+    bytes->End();
+    EXPECT_TRUE(Eventually([] { return ListFiles(EarlyCache::CacheDir()).size() < 125; }));
 }
 
 TEST_F(Connection, EditsLeaveInOrderBeforeTheNewestPosition)

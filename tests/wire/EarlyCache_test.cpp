@@ -90,6 +90,27 @@ TEST_F(Cache, RefusesWhatBreaksTheRules)
     EXPECT_THROW(ArriveCached("{no json", 'k'), BadRecord);
 }
 
+TEST_F(Cache, WhatWaitsForABodyEndsWithTheMemoryForIt)
+{
+    auto megabytes = [&](int count) {
+        auto command = std::make_unique<QCommand>();
+        command->cmd = "debug";
+        command->rawdata = RawBytes::Uncleared(size_t(count) << 20); // takes no memory unwritten
+        cache.Th_Enqueue(std::move(command), queue);
+    };
+    // What has left counts no more.
+    for (int i = 0; i < 3; i++) {
+        ArriveCached(R"({"cmd":"texture"})", char('a' + i));
+        megabytes(900);
+        Arrive(R"({"cmd":"fcache"})", "body");
+        while (queue.LockNonBlockingDequeue()) {
+        }
+    }
+    ArriveCached(R"({"cmd":"texture"})", 'n');
+    megabytes(900);
+    EXPECT_THROW(megabytes(200), BadRecord);
+}
+
 TEST_F(Cache, ABodyThatTheDiskLostIsAskedForAgain)
 {
     ArriveCached(R"({"cmd":"texture"})", 'k');
