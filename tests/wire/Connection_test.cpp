@@ -3,6 +3,9 @@
 #include <fstream>
 #include <thread>
 
+#include <fcntl.h>
+#include <sys/stat.h>
+
 #include "Patience.h"
 #include "core/RunTest.h"
 #include "peers/Models.h"
@@ -162,8 +165,9 @@ TEST_F(Connection, LoadsThatBreakOffDontFillTheDisk)
         const Path file = EarlyCache::CacheDir() / std::to_string(i);
         std::ofstream(file).close();
         std::filesystem::resize_file(file, 1'000'000);
+        const timespec long_ago[2]{{1'000'000 + i, 0}, {1'000'000 + i, 0}};
+        ASSERT_EQ(utimensat(AT_FDCWD, file.c_str(), long_ago, 0), 0);
     }
-    std::this_thread::sleep_for(std::chrono::milliseconds(10)); // this load hasn't used them
     Start(true);
     bytes->Arrive({{{"cmd", "clearmodel"}}, {}});
     bytes->End();
