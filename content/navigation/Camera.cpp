@@ -10,6 +10,8 @@
 #include "navigation/PhotoImageFrame.h"
 #include "tools/framework/LocalTool.h"
 #include "tools/overlays/DrawMeshCamera.h"
+#include "vrui/Dialog.h"
+#include "vrui/Panels.h"
 
 using namespace engine;
 
@@ -57,10 +59,16 @@ void FillWords(SceneObject& visual, PhotoImageFrame& frame)
     auto above = RectTransform::Create("Field Of View", visual.transform);
     above->transform->SetLocalScale(Vector3(UNIT));
     above->Add<Canvas>();
-    auto corner = parts::InMiddle(above->transform.As<RectTransform>(), {WIDTH / UNIT, 120});
-    above->transform->SetLocalPosition({0, HEIGHT / 2 - 0.009f, -0.0012f});
-    frame.textFOV = AddWords(corner, "fov", "", Align::MiddleRight);
-    frame.textFOV->style.size = 72;
+    above->transform->SetLocalPosition({WIDTH / 2 - 0.002f, HEIGHT / 2 - 0.002f, -0.0012f});
+    auto ground = RectTransform::Create("Ground", above->transform);
+    ground->transform.As<RectTransform>()->SetPivot({1, 1});
+    auto panel = ground->Add<RoundedPanel>();
+    panel->color = parts::BUBBLE;
+    panel->radius = 24;
+    panel->raycast_target = false;
+    ground->Add<FitToText>()->margin = {30, 10};
+    frame.textFOV = AddWords(ground->transform.As<RectTransform>(), "fov", "", Align::MiddleCenter);
+    frame.labelFOV = above;
 }
 
 } // namespace
@@ -78,13 +86,14 @@ ENGINE_TEMPLATE("Navigation/Photo Frame", [](SceneObject& root) {
     auto eye = SceneObject::Create("Camera", root.transform);
     frame->localCamera = eye->Add<Camera>();
     frame->localCamera->SetEnabled(false);
-    frame->localCamera->culling_mask = ~(1u << 29 | 1u << 30); // what dialogs draw off-screen
+    frame->localCamera->culling_mask =
+        ~(1u << Dialog::UI_layer | 1u << Dialog::RENDER_layer | 1u << Controller::HINTS_LAYER);
     eye->Add<DrawMeshCamera>();
 
-    // All of it lies behind the camera, which looks out of its middle.
+    // All of it lies behind the camera, and so high that the labels at the hand cover nothing.
     frame->visualFrame = SceneObject::Create("Frame", root.transform);
     const auto visual = frame->visualFrame->transform;
-    visual->SetLocalPosition({0, 0, -0.002f});
+    visual->SetLocalPosition({0, 0.035f, -0.002f});
     auto quad = Resource<Mesh>("Quad");
     frame->borderRenderer =
         AddPart(visual, "Border", Resource<Mesh>("Cube"), "Navigation/Photo Border",
@@ -95,8 +104,12 @@ ENGINE_TEMPLATE("Navigation/Photo Frame", [](SceneObject& root) {
     frame->visualFrameRenderer = AddPart(visual, "Picture", quad, "Navigation/Photo Line",
                                          {0, 0, -0.0004f}, {WIDTH, HEIGHT, 1})
                                      ->Get<MeshRenderer>();
+    frame->behindRenderer = AddPart(visual, "Picture Behind", quad, "Navigation/Photo Line",
+                                    {0, 0, 0.0016f}, {WIDTH, HEIGHT, 1}, {0, 180, 0})
+                                ->Get<MeshRenderer>();
     frame->unlitTextureShader = Resource<Shader>("PhotoPreview");
     FillWords(*frame->visualFrame, *frame);
+    PutOnLayer(*frame->visualFrame, Controller::HINTS_LAYER);
 })
 
 // ── Where it stands: a small camera that looks along +Z ──

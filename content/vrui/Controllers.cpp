@@ -190,6 +190,7 @@ void BuildHint(SceneObject& root, float side, Vector3 button, Vector3 label)
     words->style.size = 22;
     words->style.align = Align::MiddleCenter;
     words->raycast_target = false;
+    PutOnLayer(root, Controller::HINTS_LAYER);
 }
 
 // Labels stand in a column on the outer side of each hand, turned towards the head.

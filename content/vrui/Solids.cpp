@@ -99,3 +99,9 @@ Ref<SceneObject> AddPart(Ref<Transform> parent, const char* name, Ref<Mesh> mesh
     part->Add<MeshRenderer>()->materials = {Resource<Material>(material)};
     return part;
 }
+
+void PutOnLayer(SceneObject& root, int layer)
+{
+    for (auto& part : root.Below<Transform>(true))
+        part->object->layer = layer;
+}

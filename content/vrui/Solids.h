@@ -31,3 +31,4 @@ engine::Ref<engine::SceneObject> AddPart(engine::Ref<engine::Transform> parent, 
                                          engine::Vector3 at = engine::Vector3(0),
                                          engine::Vector3 size = engine::Vector3(1),
                                          engine::Vector3 angles = engine::Vector3(0));
+void PutOnLayer(engine::SceneObject& root, int layer); // with all that is below it now

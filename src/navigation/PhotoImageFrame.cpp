@@ -132,12 +132,15 @@ void PhotoImageFrame::Setup(bool video)
     Teardown();
     resolution_settings = settings;
     _cached_hfov = 0;
-    render_tex = Owned(RenderTexture::Create(
-        {.width = settings.width, .height = settings.height, .depth_bits = 24, .srgb = true}));
+    render_tex = Owned(RenderTexture::Create({.width = settings.width,
+                                              .height = settings.height,
+                                              .depth_bits = 24,
+                                              .samples = 4,
+                                              .srgb = true}));
     capture_mat = Owned(Material::Create(unlitTextureShader));
     capture_mat->queue = 2996;
     capture_mat->Set("_MainTex", Ref<Texture>(render_tex.Get()));
-    visualFrameRenderer->materials = {capture_mat.Get()};
+    visualFrameRenderer->materials = behindRenderer->materials = {capture_mat.Get()};
     flashing_border_mat = Owned(borderRenderer->materials.at(0)->Copy());
     borderRenderer->materials = {flashing_border_mat.Get()};
     SetFlash(0, 0);
@@ -205,7 +208,7 @@ void PhotoImageFrame::SetActiveText(int mode, T_Photo::TextOverride text, int hf
     textRemote->SetActive(plain && mode & T_Photo::Fixed);
     textHeadset->SetActive(plain && on_headset);
     textResolution->object->SetActive(plain);
-    textFOV->object->SetActive(hfov > 0);
+    labelFOV->SetActive(hfov > 0);
     textPhotoLocation->SetActive(text == Text::PictureFolder);
     textPhotoInGallery->SetActive(text == Text::PictureInGallery);
     textPhotoError->SetActive(text == Text::PhotoError);

@@ -35,10 +35,12 @@ public:
     engine::Ref<engine::Camera> localCamera; // disabled: it draws when its turn comes
     engine::Ref<engine::SceneObject> visualFrame;
     engine::Ref<engine::Renderer> visualFrameRenderer; // shows the picture
-    engine::Ref<engine::Shader> unlitTextureShader;    // the picture, below a flash
+    engine::Ref<engine::Renderer> behindRenderer; // the same, to whom the frame is turned away from
+    engine::Ref<engine::Shader> unlitTextureShader; // the picture, below a flash
     engine::Ref<engine::SceneObject> textPhoto, textVideo, textRemote, textHeadset,
         textPhotoLocation, textPhotoInGallery, textPhotoError;
     engine::Ref<engine::Text> textResolution, textFOV;
+    engine::Ref<engine::SceneObject> labelFOV; // with its ground
     engine::Ref<engine::Renderer> borderRenderer;
 
     // Each frame in which it shows. `hfov`: degrees; 0 says nothing.
@@ -79,7 +81,8 @@ private:
     engine::TaskHandle border_coro;
 };
 BOOST_DESCRIBE_STRUCT(PhotoImageFrame, (engine::Component),
-                      (localCamera, visualFrame, visualFrameRenderer, unlitTextureShader, textPhoto,
-                       textVideo, textRemote, textHeadset, textPhotoLocation, textPhotoInGallery,
-                       textPhotoError, textResolution, textFOV, borderRenderer))
+                      (localCamera, visualFrame, visualFrameRenderer, behindRenderer,
+                       unlitTextureShader, textPhoto, textVideo, textRemote, textHeadset,
+                       textPhotoLocation, textPhotoInGallery, textPhotoError, textResolution,
+                       textFOV, labelFOV, borderRenderer))
 BOOST_DESCRIBE_STRUCT(PhotoImageFrame::KSavePhoto, (KBase), (cmd, rawlength))

@@ -27,6 +27,7 @@ public:
     using CreateCustomHint = std::function<engine::Ref<engine::SceneObject>(Controller&)>;
     static constexpr unsigned MANUAL_LOCK = 0x4000;
     static constexpr float HINT_DELAY = 0.75f; // seconds
+    static constexpr int HINTS_LAYER = 28;     // for the person's own eyes: photos leave it out
 
     // ── This frame's state ──
     int index() const { return controller_index; }

@@ -46,6 +46,17 @@ TEST_F(ThePhotoFrame, DrawsEveryThirdFrameWhileItShowsAndNeverOtherwise)
     EXPECT_NEAR(PicturesWithin(frame, [&] { Frames(30); }), 10, 1) << "they take turns";
 }
 
+TEST_F(ThePhotoFrame, ShowsNeitherItselfNorTheHintsOfHands)
+{
+    auto frame = Show();
+    auto hint =
+        Instantiate(Resource<SceneObject>("PelmoraUI/ControllerOculusTouch/HintRightTrigger"));
+    for (auto& shown : {frame->visualFrame, hint})
+        for (auto& renderer : shown->Below<Renderer>(true))
+            EXPECT_FALSE(frame->localCamera->culling_mask >> renderer->object->layer & 1)
+                << renderer->object->name;
+}
+
 TEST(PhotoSettingsTest, OddPreferencesGiveTheUsualPicture)
 {
     const struct {

@@ -69,11 +69,11 @@ TEST_F(Capture, APhotoShowsTheBoxWhereItIs)
     auto border = [&](int across,
                       int down) { // from the middle of the box's front to its black edge
         int column = 1068, row = 588;
-        auto is_black = [&] {
+        auto is_edge = [&] {
             const size_t at = size_t((picture.height - 1 - row) * picture.width + column);
-            return picture.pixels.at(bytes * at) < 60;
+            return picture.pixels.at(bytes * at) < 120; // on a light face, with smooth edges
         };
-        while (!is_black())
+        while (!is_edge())
             column += across, row += down;
         return across ? column : row;
     };
