@@ -28,10 +28,15 @@ constexpr float SLOWER_BACK = 0.08f;  // than to black
 constexpr float BETWEEN_TRANSITIONS = 0.1f;
 constexpr Vector3 EYE{0, 1.6f, 0}; // above the floor, in the model
 
+struct Transition {
+    std::shared_ptr<TeleportingBase> what;
+    TaskHandle task;
+    Timed::Time begin;
+};
 struct Queue {
     Timed::Time current_teleporting_end = Timed::Time::Zero; // when the last one has played
-    std::vector<TaskHandle> playing;
-    bool black = false; // one of them has darkened the view
+    std::vector<Transition> playing;                         // and those that wait
+    bool black = false;                                      // one of them has darkened the view
     INavigationSide::Teleports got_any = INavigationSide::Teleports::NotYet;
     std::shared_ptr<TeleportingBack> back;
 };
@@ -86,9 +91,10 @@ void TeleportingBase::Start()
     if (fadeout_time > 0)
         queue->current_teleporting_end = begin + (2.0 * fadeout_time + BETWEEN_TRANSITIONS);
     queue->got_any = INavigationSide::Teleports::Some;
-    std::erase_if(queue->playing, [](TaskHandle task) { return !task.Running(); });
+    std::erase_if(queue->playing, [](const Transition& one) { return !one.task.Running(); });
     auto task = Play(shared_from_this(), begin.seconds - now.seconds);
-    queue->playing.push_back(SceneLoader::StartCustomCoroutine(std::move(task)));
+    queue->playing.push_back(
+        {shared_from_this(), SceneLoader::StartCustomCoroutine(std::move(task)), begin});
 }
 
 void TeleportingBase::ClearAllTeleports()
@@ -96,8 +102,8 @@ void TeleportingBase::ClearAllTeleports()
     T_Teleport::HandActionStopWalking();
     Navigation::ForgetDelayedScene();
     SceneLoader::Get<QuorvaneTutorial::LessonManager1>()->StopTutorial();
-    for (TaskHandle task : queue->playing)
-        StopTask(task);
+    for (const Transition& one : queue->playing)
+        StopTask(one.task);
     queue->playing.clear();
     if (std::exchange(queue->black, false))
         Pelmora::FadeToColor(CLEAR, 0.12f + SLOWER_BACK);
@@ -164,6 +170,28 @@ TableauChanger::Tableau TeleportingBase::NewTableau(const Model& model) const
 }
 
 // ── To a place ──
+
+void TeleportingRegular::Start()
+{
+    constexpr int MOST = 2;
+    auto& playing = queue->playing;
+    const auto waits = [now = Timed::time()](const Transition& one) {
+        return one.begin > now && dynamic_cast<const TeleportingRegular*>(one.what.get());
+    };
+    if (std::ranges::count_if(playing, waits) >= MOST) {
+        const auto last = std::find_if(playing.rbegin(), playing.rend(), waits);
+        const Transition skipped = *last;
+        StopTask(skipped.task);
+        if (last == playing.rbegin()) // else what waits behind it keeps its time
+            queue->current_teleporting_end = skipped.begin;
+        playing.erase(std::next(last).base());
+        const auto& there = dynamic_cast<const TeleportingRegular&>(*skipped.what);
+        change_visible_layers |= there.change_visible_layers;
+        if (!change_shadow_info)
+            change_shadow_info = there.change_shadow_info;
+    }
+    TeleportingRegularOrStep::Start();
+}
 
 void TeleportingRegular::ChangeLocation(Model& model)
 {

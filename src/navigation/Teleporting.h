@@ -79,6 +79,10 @@ public:
     bool disable_rally_to_me_auto_now = false; // calls the others after the move, not before it
     std::shared_ptr<const QCommand> change_shadow_info;
 
+    // While two of them wait, a newer one takes the place of the last: who goes through many scenes
+    // wants to see where they lead.
+    void Start() override;
+
     // At once, without black.
     static void
     SetModelPositionForTeleportingTo(Model& model, engine::Vector3 destination_position,

@@ -1,6 +1,7 @@
 #include "navigation/NavigationTest.h"
 
 #include "core/MessageBox.h"
+#include "model/DisplayOptions.h"
 #include "navigation/IClickableComponents.h"
 
 using namespace engine;
@@ -76,6 +77,33 @@ TEST_F(NavigationTest, GoingBackLeadsToWhereOneStoodBeforeTheLastTeleport)
     Frames(40);
     EXPECT_TRUE(NearlyEqual(RootAt(), first));
     EXPECT_EQ(TeleportingBase::location_before_most_recent_teleport(), nullptr);
+}
+
+TEST_F(NavigationTest, OfManyDestinationsAtOnceOnlyTheLastOnesArePlayed)
+{
+    Load(peers::MakeBox());
+    TableauChanger::UpdateTableau(TableauChanger::Outside);
+    for (int i = 0; i < 200; i++) {
+        auto there = std::make_shared<TeleportingRegular>();
+        there->destination_position = {float(i), 0, 0};
+        if (i == 150) {
+            QCommand sunset;
+            sunset.v = {1, 0, 0}; // in the desktop's axes: towards the sun
+            there->change_shadow_info = std::make_shared<const QCommand>(sunset);
+        }
+        there->Start();
+        if (i == 100) {
+            auto turn = std::make_shared<TeleportingTurnInPlace>(Vector3(0));
+            turn->angle_degrees = 90;
+            turn->Start();
+        }
+    }
+    EXPECT_TRUE(FramesUntil([] { return TeleportingBase::IsQueueEmpty(); }));
+    EXPECT_EQ(manager->fades.size(), 8u) << "the first two, the turn and the last one";
+    EXPECT_LT(glm::distance(Root().transform->PointToLocal(Vector3(0)), Vector3(199, 0, 0)), 1e-3f);
+    EXPECT_NEAR(EulerDegrees(Root().transform->LocalRotation()).y, 90, 1e-3);
+    const Vector3 light = DisplayOptions::Current().option_sun_direction * Vector3(0, 0, 1);
+    EXPECT_LT(glm::distance(light, Vector3(-1, 0, 0)), 1e-3f) << "of one that wasn't played";
 }
 
 TEST_F(NavigationTest, AFailureBehindTheBlackBringsTheViewBack)
