@@ -87,38 +87,37 @@ Ref<SceneObject> AddButton(Ref<Transform> desk, const char* name, const char* la
 
 constexpr float LARGER = 2.1f;
 
-// `button`: on the right controller; the left one is its mirror image.
+// `to_label`: from the button, as people see it; all else in the controller's axes.
 Ref<SceneObject> AddHint(Ref<Transform> controller, const char* name, const char* words,
-                         Vector3 button, float side)
+                         Vector3 button, Vector3 to_label)
 {
+    const Quaternion upright = glm::conjugate(controller->LocalRotation());
+    const Vector3 label = button + upright * to_label;
     auto hint = SceneObject::Create(name, controller);
-    const bool inwards = button.x < -0.0087f; // where the fingers lie
-    button.x *= side;
-    side = inwards ? -side : side;
-    const Vector3 label = button + Vector3(side * 0.045f, 0.01f, -0.015f);
     AddPart(hint->transform, "Line", Resource<Mesh>("Cube"), "Tutorial/Lit Part",
             (button + label) * 0.5f, {0.0012f, 0.0012f, glm::distance(button, label)},
             EulerDegrees(Look(label - button)));
-    auto rect = AddCanvas(hint->transform, "Label", label, {0.05f, 0.02f}, 0.0003f);
-    rect->SetLocalRotation(glm::conjugate(controller->LocalRotation())); // upright
+    auto rect = AddCanvas(hint->transform, "Label", label, {0.1f, 0.04f}, 0.0006f);
+    rect->SetLocalRotation(upright);
     auto back = parts::AddRect(rect, "Back");
-    parts::AddBubble(parts::InMiddle(back, {100, 50}), words, {side > 0 ? 0.0f : 1.0f, 0.5f});
+    parts::AddBubble(parts::InMiddle(back, {100, 50}), words, {0.5f, 0.5f});
     return hint;
 }
 
-void AddController(Ref<Transform> stand, bool right)
+Ref<Transform> AddController(Ref<Transform> stand, bool right) // what turns, with its hints
 {
-    constexpr float BESIDE = 0.8f, HEIGHT = BOARD_HEIGHT + 0.06f;
-    constexpr Vector3 AS_HELD{-28, 0, 0};
+    constexpr float BESIDE = 0.84f, HEIGHT = BOARD_HEIGHT + 0.06f;
     const float side = right ? 1 : -1;
+    const Vector3 shows_trigger_and_buttons{-28, -65 * side, 28 * side};
     auto controller = SceneObject::Create(right ? "Right" : "Left", stand);
     controller->transform->SetLocalPosition({side * BESIDE, HEIGHT, 0});
-    controller->transform->SetLocalRotation(Euler(AS_HELD));
     controller->transform->SetLocalScale(Vector3(LARGER));
     auto lights = controller->Add<StaticController>();
     lights->highlightMaterial = Resource<Material>("Tutorial/Lit Outline");
     lights->highlightBodyMaterial = Resource<Material>("Tutorial/Lit Part");
-    auto model = SceneObject::Create("Model", controller->transform);
+    auto turned = SceneObject::Create("Turned", controller->transform);
+    turned->transform->SetLocalRotation(Euler(shows_trigger_and_buttons));
+    auto model = SceneObject::Create("Model", turned->transform);
     model->transform->SetLocalScale({side, 1, 1});
     auto add = [&](const char* name, ControllerPart part, const char* material) {
         AddPart(model->transform, name, ControllerPartMesh(part), material);
@@ -126,8 +125,10 @@ void AddController(Ref<Transform> stand, bool right)
     add("body", ControllerPart::Body, "Tutorial/Light");
     add("button", ControllerPart::Menu, "Tutorial/Dark");
     add("grip", ControllerPart::Grip, "Tutorial/Dark");
-    add("trackpad", ControllerPart::Stick, "Tutorial/Dark");
+    add("stick", ControllerPart::Stick, "Tutorial/Dark");
+    add("trackpad", ControllerPart::Toolbox, "Tutorial/Dark"); // as this button is without one
     add("trigger", ControllerPart::Trigger, "Tutorial/Dark");
+    return turned->transform;
 }
 
 Ref<CtrlStand> AddControllers(Ref<Transform> root, const char* name, Controller::Model make)
@@ -135,14 +136,16 @@ Ref<CtrlStand> AddControllers(Ref<Transform> root, const char* name, Controller:
     auto object = SceneObject::Create(name, root);
     auto stand = object->Add<CtrlStand>();
     stand->model = int(make);
-    stand->tiltToShowGrip = -35;
-    AddController(object->transform, false);
-    AddController(object->transform, true);
-    const auto right = object->transform->Child(1), left = object->transform->Child(0);
-    stand->triggerRight = AddHint(right, "Trigger Hint", "trigger", {0, -0.0105f, 0.0245f}, 1);
-    stand->touchpadRight = AddHint(right, "Toolbox Hint", "hold", {0.0085f, 0.0128f, 0.006f}, 1);
-    stand->gripLeft = AddHint(left, "Grip Hint", "grip", {-0.009f, -0.034f, 0}, -1);
-    stand->scrollRight = AddHint(right, "Stick Hint", "flick", {-0.0085f, 0.015f, 0.0235f}, 1);
+    const auto left = AddController(object->transform, false);
+    const auto right = AddController(object->transform, true);
+    constexpr Vector3 ABOVE{0, 0.045f, -0.02f};
+    stand->triggerRight =
+        AddHint(right, "Trigger Hint", "trigger", {0, -0.0105f, 0.0245f}, {-0.03f, -0.03f, -0.03f});
+    stand->touchpadRight =
+        AddHint(right, "Toolbox Hint", "hold", {0.0085f, 0.0128f, 0.006f}, ABOVE);
+    stand->gripLeft =
+        AddHint(left, "Grip Hint", "grip", {0.009f, -0.034f, 0}, {0.045f, -0.02f, -0.03f});
+    stand->scrollRight = AddHint(right, "Stick Hint", "flick", {-0.0085f, 0.015f, 0.0235f}, ABOVE);
     return stand;
 }
 

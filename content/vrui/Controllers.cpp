@@ -233,6 +233,9 @@ Ref<Mesh> ControllerPartMesh(ControllerPart part)
     case ControllerPart::Stick:
         AddStick(solids);
         break;
+    case ControllerPart::Toolbox:
+        AddButton(solids, PRIMARY, 0.0048f, Part::TouchpadBorder, Part::TouchpadSurface);
+        break;
     case ControllerPart::Menu:
         AddButton(solids, SECONDARY, 0.0042f, Part::MenuBorder, Part::MenuSurface);
         break;

@@ -3,5 +3,5 @@
 
 #include "engine/gpu/Mesh.h"
 
-enum class ControllerPart { Body, Trigger, Grip, Stick, Menu };
+enum class ControllerPart { Body, Trigger, Grip, Stick, Toolbox, Menu };
 engine::Ref<engine::Mesh> ControllerPartMesh(ControllerPart part); // of the right one, in its place

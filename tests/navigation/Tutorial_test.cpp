@@ -65,8 +65,7 @@ TEST_F(TheTutorial, LightsUpTheButtonsOfTheReplay)
     auto lit = [&] {
         std::vector<std::string> names;
         for (auto& controller : FindAll<StaticController>())
-            for (auto& renderer :
-                 controller->transform->Find("Model")->object->Below<Renderer>(true))
+            for (auto& renderer : controller->object->Below<MeshRenderer>(true))
                 if (renderer->materials.size() == 2)
                     names.push_back(controller->object->name + " " + renderer->object->name);
         return names;
