@@ -115,14 +115,16 @@ bool T_Teleport::HandleHover(Controller& ctrl)
     const bool allowed = model().TeleportingAllowed();
     if (component) {
         pressed_component = HoverComponent(ctrl, *components, component);
-    } else if (allowed) {
-        SwipeTurn(ctrl);
-        OverlayPointer(GetPos(ctrl), GetRot(ctrl), GetBlinkingTeleportRing(1));
-        CustomHint(ctrl, {.hint = "teleport", .others = true});
     } else {
+        if (allowed)
+            SwipeTurn(ctrl);
+        if (CanTeleport())
+            OverlayPointer(GetPos(ctrl), GetRot(ctrl), GetBlinkingTeleportRing(1));
         CustomHint(ctrl,
-                   {.hint = model().fixed_model_position ? "model locked in space, can't teleport"
-                                                         : "teleport disabled",
+                   {.hint = CanTeleport()                  ? "teleport"
+                            : allowed                      ? "model is tilted, can't teleport"
+                            : model().fixed_model_position ? "model locked in space, can't teleport"
+                                                           : "teleport disabled",
                     .others = true});
     }
     if (!PressDown(ctrl)) {
@@ -137,6 +139,11 @@ bool T_Teleport::HandleHover(Controller& ctrl)
 }
 
 // ── Aiming ──
+
+bool T_Teleport::CanTeleport() const
+{
+    return model().TeleportingAllowed() && TheTeleporter().FindsFloor();
+}
 
 void T_Teleport::StartTeleport(Controller&)
 {

@@ -44,6 +44,7 @@ public:
     std::vector<PopupMenuItem> ToolMenuCommands(Controller& ctrl) override;
 
     // ── Aiming, also by the hand that rests ──
+    bool CanTeleport() const override;
     void StartTeleport(Controller& ctrl) override;
     bool HandleTeleport(Controller& follow_ctrl) override; // false: it isn't allowed
     bool HandleTeleport(Controller& follow_ctrl, Teleporter::TeleportAnim& anim);

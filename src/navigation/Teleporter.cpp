@@ -134,6 +134,11 @@ void Teleporter::CancelArc()
     destination_valid = choosing_destination = destination_visible = false;
 }
 
+bool Teleporter::FindsFloor() const
+{
+    return model->transform->Up().y > STILL_UPRIGHT;
+}
+
 void Teleporter::TeleportDrag(const Controller& controller, TeleportAnim& anim)
 {
     if (!choosing_destination)
@@ -145,7 +150,7 @@ void Teleporter::TeleportDrag(const Controller& controller, TeleportAnim& anim)
 
     GeomCastHit hit;
     auto result = LineCastResult::NoResult;
-    if (model->transform->Up().y > STILL_UPRIGHT)
+    if (FindsFloor())
         result = DrawArc(hit, anim.check_anim_ggeom);
     else
         arc->Hide();

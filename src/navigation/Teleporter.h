@@ -52,6 +52,7 @@ public:
     engine::Ref<TeleportArc> TryCurrentArcIfActive() const;
 
     void OnStart() override;
+    bool FindsFloor() const; // false: the model is tilted, and no arc is drawn
 
 private:
     struct LineCaster;

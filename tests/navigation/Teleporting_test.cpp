@@ -133,6 +133,19 @@ TEST_F(NavigationTest, WithoutAPossiblePlaceASceneStillHidesItsLayers)
     }
 }
 
+TEST_F(NavigationTest, NothingIsOfferedOnATiltedModel)
+{
+    Load(peers::MakeBox());
+    MoveTo({0, 1, -1});
+    for (const auto& [pitch, hint] :
+         {std::pair(0.0f, "teleport"), {60.0f, "model is tilted, can't teleport"}}) {
+        Root().transform->SetRotation(Euler({pitch, 0, 0}));
+        Frames(2);
+        EXPECT_EQ(ToolDriver::CurrentHints(Hand()).hint, hint);
+        EXPECT_EQ(Root().object->Below<O_Pointer>().empty(), pitch != 0) << "the ring";
+    }
+}
+
 TEST(Walks, NeedAStrideThatCanBeRead)
 {
     for (const auto& [stride, walks] :

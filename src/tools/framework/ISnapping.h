@@ -42,6 +42,7 @@ public:
 class IOtherHandTeleports {
 public:
     virtual ~IOtherHandTeleports() = default;
+    virtual bool CanTeleport() const = 0; // false: nothing is offered
     virtual void StartTeleport(Controller& controller) = 0;
     virtual bool HandleTeleport(Controller& controller) = 0; // true: it goes on
     virtual void AcceptTeleport() = 0;

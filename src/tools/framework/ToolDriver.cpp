@@ -288,8 +288,8 @@ void ToolDriver::Drag(ToolBase& tool, Ref<Controller> other)
                                  teleports->GetBlinkingTeleportRing(alpha));
     };
     if (!s.other_ctrl_is_teleporting)
-        s.other_ctrl_can_teleport = teleports && other && s.clicking_status == BETWEEN_CLICKS &&
-                                    ToolBase::model().TeleportingAllowed();
+        s.other_ctrl_can_teleport =
+            teleports && other && s.clicking_status == BETWEEN_CLICKS && teleports->CanTeleport();
     else if (other)
         show_ring(1);
     s.show_other_hand = true;
