@@ -1,6 +1,6 @@
 // A see-through box with a brighter frame, so that it shows what can be clicked and hides nothing.
 // What has no texture coordinates, such as a laser, is all frame.
-queue 3000
+queue SEE_THROUGH
 default _Color 1 1 1 1
 
 --common

@@ -1,5 +1,5 @@
 // Pictures on canvases: colour times texture, in the order in which they are painted.
-queue 3000
+queue SEE_THROUGH
 
 pass CANVAS
 cull off

@@ -1,5 +1,5 @@
 // A rounded picture with a border inside its edge.
-queue 3000
+queue SEE_THROUGH
 default _BorderColor 1 1 1 1
 default _Radius 8
 default _Width 3

@@ -1,5 +1,5 @@
 // Signs on canvases: the drawing's first value says how far the colour covers what lies below.
-queue 3000
+queue SEE_THROUGH
 
 pass CANVAS
 cull off

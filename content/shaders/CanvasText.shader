@@ -1,5 +1,5 @@
 // Letters from their distance fields: crisp at every size, with an edge one pixel wide.
-queue 3000
+queue SEE_THROUGH
 default _Fogged 0
 
 --common

@@ -1,6 +1,6 @@
 // The picture of a dialog, drawn elsewhere. Its see-through parts are already weighed with their
 // alpha. From behind it isn't there.
-queue 3000
+queue SEE_THROUGH
 default _Color 1 1 1 1
 
 pass DIALOG

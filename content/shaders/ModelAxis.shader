@@ -1,6 +1,6 @@
 // An axis of the model: a line along Z of its object, some pixels wide at any distance. Its strip has no
 // width until the two sides are moved apart here.
-queue 2490
+queue LINES
 default _Color 1 1 1 1
 default _Pixels 1.5 0 0 0
 

@@ -1,5 +1,5 @@
 // Sides of the model's faces that let something through. MPostProcessFixAlpha fades them further.
-queue 3000
+queue SEE_THROUGH
 keywords H_SHOW_EDGES H_HIGH_QUALITY H_ANIM_NO_BRANCH CUTPLANE_ENABLED
 default MPostProcessFixAlpha 1
 

@@ -1,5 +1,5 @@
 // Dashed lines: the first texture coordinate runs along the line in metres.
-queue 2490
+queue LINES
 default _Color 1 1 1 1
 default _Dash 0.02 0 0 0
 

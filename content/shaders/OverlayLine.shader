@@ -1,5 +1,5 @@
 // Lines and thin shapes that tools draw over the model: a little nearer than what they lie on.
-queue 2490
+queue LINES
 default _Color 1 1 1 1
 
 --common

@@ -1,6 +1,6 @@
 // Selected faces: a pattern of dots that keeps its size in the world. The vertex colour says along
 // which axes the face lies.
-queue 2980
+queue SELECTED_FACES
 default _Color 0.1 0.1 1 1
 default _InvScale 90 0 0 0
 

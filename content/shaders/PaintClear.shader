@@ -1,5 +1,5 @@
 // The same as Paint, for materials that let light through and for canvases, where nothing hides by depth.
-queue 3000
+queue SEE_THROUGH
 default _Color 1 1 1 1
 
 --common

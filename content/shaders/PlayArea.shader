@@ -1,5 +1,5 @@
 // A thin border round a field from -1 to 1, equally wide on all sides however the field is scaled.
-queue 2990
+queue PLAY_AREA
 default _Color 1 1 1 1
 default _Width 0.03
 

@@ -1,6 +1,6 @@
 // A box that one looks into: every line of sight meets two of its sides, so their shape shows only
 // if each direction has a shade of its own.
-queue 3000
+queue SEE_THROUGH
 default _Color 1 1 1 1
 
 --common

@@ -1,7 +1,7 @@
 // The outline of a solid thing: the thing blown up along its normals and seen from inside. Where
 // something else hides it, it takes the masked colour. Without a width of its own it grows with the
 // distance, so that it is equally thick in the picture.
-queue 3050
+queue SILHOUETTES
 default g_vOutlineColor 1 0 0 1
 default g_vMaskedOutlineColor 0.8 0 0 0.7
 default g_flOutlineWidth 0

@@ -1,6 +1,6 @@
 // Icons that will appear below another one: pale, and only where the hand is near. The hand's place
 // comes in a measure of its own, which stands in the fourth value.
-queue 3000
+queue SEE_THROUGH
 default _Color 0.75 0.85 1 0.5
 
 pass GHOST

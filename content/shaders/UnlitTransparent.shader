@@ -1,5 +1,5 @@
 // Colour and texture as they are, see-through by their alpha.
-queue 3000
+queue SEE_THROUGH
 default _Color 1 1 1 1
 default _Cull 0 0 0 0
 

@@ -1,5 +1,5 @@
 // Faces of a model that has become the room, as far as light shines through them.
-queue 3000
+queue SEE_THROUGH
 tag VSMCustomShadow CLEAR
 default _Color 1 1 1 1
 default _MainTexSize 1 1 0 0

@@ -1,5 +1,4 @@
-#include "engine/gpu/Shader.h"
-#include "engine/scene/Template.h"
+#include "content/tools/overlays/Assets.h"
 
 using namespace engine;
 
@@ -10,10 +9,10 @@ static void Paint(Material& m, float r, float g, float b, float a = 1)
 
 ENGINE_MATERIAL("Overlays/Solid", "OverlayLine", [](Material& m) { Paint(m, 1, 1, 1); })
 ENGINE_MATERIAL("Overlays/See-through", "UnlitTransparent", [](Material& m) {
-    Paint(m, 1, 1, 1, 0.5f);
+    Tint(m, {1, 1, 1, 0.5f});
     m.Set("_Cull", 2.0f); // faces have two sides
 })
-ENGINE_MATERIAL("Overlays/Tint", "UnlitTransparent", [](Material& m) { Paint(m, 1, 1, 1, 0.35f); })
+ENGINE_MATERIAL("Overlays/Tint", "UnlitTransparent", [](Material& m) { Tint(m, {1, 1, 1, 0.35f}); })
 ENGINE_MATERIAL("Overlays/Selected face", "OverlaySelectedFace",
                 [](Material& m) { m.Set("_InvScale", 90.0f); })
 ENGINE_MATERIAL("Overlays/Selected edge", "OverlayThickEdge", [](Material&) {})
@@ -27,12 +26,14 @@ ENGINE_MATERIAL("Overlays/Lit", "Lit", [](Material& m) { Paint(m, 1, 1, 1); })
 ENGINE_MATERIAL("Overlays/Stroke", "NoteRibbon", [](Material& m) { Paint(m, 1, 0, 0); })
 ENGINE_MATERIAL("Overlays/Blink lines", "OverlayLine",
                 [](Material& m) { Paint(m, 0.1f, 0.6f, 0.1f); })
-ENGINE_MATERIAL("Overlays/Blink faces", "UnlitTransparent",
-                [](Material& m) { Paint(m, 0.3f, 0.75f, 0.4f, 0.3f); })
+ENGINE_MATERIAL("Overlays/Blink faces", "UnlitTransparent", [](Material& m) {
+    Tint(m, {0.3f, 0.75f, 0.4f, 0.3f});
+})
 ENGINE_MATERIAL("Overlays/Blink removed lines", "OverlayLine",
                 [](Material& m) { Paint(m, 0.8f, 0.1f, 0.15f); })
-ENGINE_MATERIAL("Overlays/Blink removed faces", "UnlitTransparent",
-                [](Material& m) { Paint(m, 1, 0.2f, 0.3f, 0.5f); })
+ENGINE_MATERIAL("Overlays/Blink removed faces", "UnlitTransparent", [](Material& m) {
+    Tint(m, {1, 0.2f, 0.3f, 0.5f});
+})
 
 ENGINE_MATERIAL("Pointers/Green", "Lit", [](Material& m) { Paint(m, 0.2f, 0.75f, 0.25f); })
 ENGINE_MATERIAL("Pointers/Orange", "Lit", [](Material& m) { Paint(m, 0.95f, 0.55f, 0.1f); })

@@ -3,7 +3,7 @@
 //
 // Shaders are files in content/shaders, GLSL ES 3.20 with a few lines around it:
 //
-//     queue 3000                     // of materials made from it; 2000 when left out
+//     queue SEE_THROUGH              // of materials made from it, by Queue.h; 2000 when left out
 //     tag RenderType Glass           // for Camera::Render with a replacement
 //     keywords WITH_FOG THICK        // #defined when on, compiled on first use
 //     default _Color 1 1 1 1         // a value that nobody has set; otherwise that is 0

@@ -4,6 +4,7 @@
 
 #include "engine/frame/Log.h"
 #include "engine/gpu/Program.h"
+#include "engine/gpu/Queue.h"
 #include "engine/platform/Preferences.h"
 
 namespace engine {
@@ -136,11 +137,17 @@ private:
         *section += Line(1, shader.files.size() - 1) + *text + "\n" + Line(number + 1, 0);
     }
 
+    int PlaceInQueue(const std::string& word)
+    {
+        Queue::Place place;
+        return boost::describe::enum_from_string(word.c_str(), place) ? place : int(Number(word));
+    }
+
     void Head(const std::vector<std::string>& words)
     {
         const std::string& what = words[0];
         if (what == "queue")
-            shader.queue = static_cast<int>(Number(At(words, 1)));
+            shader.queue = PlaceInQueue(At(words, 1));
         else if (what == "tag")
             shader.tags.emplace_back(At(words, 1), At(words, 2));
         else if (what == "keywords")
