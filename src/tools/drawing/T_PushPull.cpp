@@ -156,9 +156,9 @@ bool T_PushPull::RemoveOriginalFace() const
 void T_PushPull::DrawNewFaces() const
 {
     const Vector3d shift = push->Shift();
-    const auto moved = FaceDefinition::TemporaryTransformedFace(
-        *push->face, Matrix4x4d::GetTranslationMatrix(shift), false);
-    OverlayGeneralPolygon(*moved, newSummitMat);
+    const auto moved = Matrix4x4d::GetTranslationMatrix(shift);
+    OverlayFace(*push->face, newSummitMat, {.transform = moved});
+    OverlayGeneralPolygonBorder(*push->face, newSummitMat, {.transform = moved});
     Pieces sides(newBorderMat);
     push->face->ForEachLoop([&](const FaceDefinition::Loop& loop) {
         for (const auto& [a, b] : loop.EnumEdges()) {

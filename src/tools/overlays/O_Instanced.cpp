@@ -208,20 +208,26 @@ void O_InstancedEdges::DuplicateToBlinkAfterAccept(OverlayList& ovlist, ExecuteO
     copy->material = execute_op.GetBlinkMat(Topology::Lines, overlay_for_removal);
 }
 
+void O_InstancedCylinders::StartAdding()
+{
+    O_InstancedEdges::StartAdding();
+    relative_thickness = 1;
+}
 Ref<Mesh> O_InstancedCylinders::GetMesh()
 {
     return SharedMesh(meshes->cylinder, "Cylinder", BuildCylinder);
 }
 void O_InstancedCylinders::GetMatrices(std::vector<Matrix4x4>& places) const
 {
-    constexpr float CAP = 0.00075f; // metres beyond each end
+    const float cap = 0.00075f * relative_thickness; // metres beyond each end
     for (const Pos& edge : positions) {
         const Vector3 along = transform->VectorToWorld(edge.p2 - edge.p1);
         const float length = glm::length(along);
         if (length < 1e-5f)
             continue;
-        const Vector3 y = Normalized(GetOrthogonal(along));
-        places.push_back(Place(along * (CAP / length + 0.5f), y, Normalized(glm::cross(along, y)),
+        const Vector3 y = Normalized(GetOrthogonal(along)), z = Normalized(glm::cross(along, y));
+        places.push_back(Place(along * (cap / length + 0.5f), y * relative_thickness,
+                               z * relative_thickness,
                                transform->PointToWorld((edge.p1 + edge.p2) * 0.5f)));
     }
 }

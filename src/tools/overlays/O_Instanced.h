@@ -61,6 +61,11 @@ protected:
     void GetMatrices(std::vector<engine::Matrix4x4>& places) const override;
 };
 class O_InstancedCylinders : public O_InstancedEdges { // 3 mm in the world
+public:
+    float relative_thickness = 1; // until StartAdding; on other people's headsets always 1
+
+    void StartAdding() override;
+
 protected:
     engine::Ref<engine::Mesh> GetMesh() override;
     void GetMatrices(std::vector<engine::Matrix4x4>& places) const override;
@@ -163,7 +168,7 @@ private:
 BOOST_DESCRIBE_STRUCT(O_Instanced, (Overlay), (material, receiveShadows))
 BOOST_DESCRIBE_STRUCT(O_InstancedEdgesBase, (O_Instanced), ())
 BOOST_DESCRIBE_STRUCT(O_InstancedEdges, (O_InstancedEdgesBase), ())
-BOOST_DESCRIBE_STRUCT(O_InstancedCylinders, (O_InstancedEdges), ())
+BOOST_DESCRIBE_STRUCT(O_InstancedCylinders, (O_InstancedEdges), (relative_thickness))
 BOOST_DESCRIBE_STRUCT(O_InstancedThickEdges, (O_InstancedEdgesBase), ())
 BOOST_DESCRIBE_STRUCT(O_InstancedFaces, (O_Instanced), ())
 BOOST_DESCRIBE_STRUCT(O_InstancedSelFaces, (O_Instanced), ())

@@ -14,11 +14,27 @@ using namespace engine;
 
 namespace {
 
+struct Triangulated {
+    std::vector<Vector3> points;
+    std::vector<int> triangles;
+};
+// Cutting a face with thousands of corners takes longer than a frame, and a tool draws the same one
+// again and again. So its triangles are kept for as long as somebody draws it in each frame.
+class CutFaces {
+public:
+    const Triangulated& Get(const FaceDefinition& face);
+    void BeginFrame() { before = std::exchange(drawn, {}); }
+
+private:
+    std::map<IdentityToken, Triangulated> drawn, before; // in this frame, in the last one
+};
+
 struct State {
     std::unique_ptr<OverlayList> overlays;
     std::vector<std::function<void()>> at_end;
     std::array<double, 6> straight_guides_length{}; // +x, +y, +z, −x, −y, −z, of this frame
     LabelsApart labels;                             // of this frame
+    CutFaces cut_faces;
 };
 RunState<State> state;
 
@@ -54,10 +70,6 @@ size_t DirectionIndex(const Vector3d& v, double& length)
     return size_t(largest - parts);
 }
 
-struct Triangulated {
-    std::vector<Vector3> points;
-    std::vector<int> triangles;
-};
 // A face with three or four corners, all of which point outwards, needs no search for its
 // triangles. Most faces are such, and a selection may have a hundred thousand. Otherwise empty.
 std::span<const int> SimpleTriangles(const FaceDefinition& face)
@@ -96,6 +108,15 @@ Triangulated Triangulate(const FaceDefinition& face)
     return result;
 }
 
+const Triangulated& CutFaces::Get(const FaceDefinition& face)
+{
+    if (const auto found = drawn.find(face.shape); found != drawn.end())
+        return found->second;
+    if (auto kept = before.extract(face.shape))
+        return drawn.insert(std::move(kept)).position->second;
+    return drawn.emplace(face.shape, Triangulate(face)).first->second;
+}
+
 } // namespace
 
 // ── The list ──
@@ -120,6 +141,7 @@ void OverlayDrawing::BeginDrawing()
     state->at_end.clear();
     state->straight_guides_length.fill(0);
     state->labels.Clear();
+    state->cut_faces.BeginFrame();
     Next().Start();
 }
 void OverlayDrawing::EndDrawing()
@@ -190,18 +212,28 @@ void OverlayDrawing::OverlayHiddenEdge(const Vector3d& p1, const Vector3d& p2)
     OverlayEdge(p1, p2, SelectionAssets::Current().looks.hiddenEdgeMaterial, {.use_uv = true});
 }
 
+// However many they are, they are drawn together.
+Ref<O_InstancedCylinders> OverlayDrawing::ThickEdges(Mat mat, const LineLook& look)
+{
+    auto edges = OverlayInstanced(SelectionAssets::Current().instancedCylindersPrefab, mat,
+                                  look.for_removal);
+    edges->relative_thickness = look.thickness / THICK_LINE;
+    return edges;
+}
+
 void OverlayDrawing::OverlayLoop(std::span<const Vector3d> loop, Mat mat, const LineLook& look)
 {
     if (loop.empty())
         return;
-    if (look.thickness > 0) {
-        for (size_t i = look.closed ? 0 : 1; i < loop.size(); ++i)
-            OverlayEdge(i == 0 ? loop.back() : loop[i - 1], loop[i], mat, look);
-        return;
-    }
     std::vector<Vector3> points;
     for (const Vector3d& point : loop)
-        points.emplace_back(point);
+        points.emplace_back(look.transform ? look.transform->MultiplyPoint(point) : point);
+    if (look.thickness > 0) {
+        const auto edges = ThickEdges(mat, look);
+        for (size_t i = look.closed ? 0 : 1; i < points.size(); ++i)
+            edges->Add(i == 0 ? points.back() : points[i - 1], points[i]);
+        return;
+    }
     std::vector<uint32_t> strip(points.size());
     std::iota(strip.begin(), strip.end(), 0u);
     if (look.closed)
@@ -368,19 +400,20 @@ void OverlayDrawing::ForEachTriangle(const FaceDefinition& face, const OnTriangl
 
 void OverlayDrawing::OverlayFace(const FaceDefinition& face, Mat mat, const FaceLook& look)
 {
-    Triangulated shape = Triangulate(face);
+    const Triangulated& shape = state->cut_faces.Get(face);
+    std::vector<Vector3> points = shape.points;
     Vector3 n = Normalized(Vector3(face.plane.normal));
     if (look.transform) {
         const auto place = static_cast<Matrix4x4>(*look.transform);
-        for (Vector3& point : shape.points)
+        for (Vector3& point : points)
             point = Vector3(place * Vector4(point, 1));
     }
     const Vector3 shift = n * PolygonBuilder::PolygonThickness();
     Mesh& mesh = OverlayMesh(mat, look.mat2);
-    const auto count = uint32_t(shape.points.size());
+    const auto count = uint32_t(points.size());
     std::vector<Vector3> vertices;
     for (float side : {-1.0f, 1.0f}) // behind, then in front
-        for (const Vector3& point : shape.points) {
+        for (const Vector3& point : points) {
             vertices.push_back(point + shift * side);
             mesh.normals.push_back(n * side);
         }
@@ -538,6 +571,10 @@ void OverlayDrawing::OverlayUVBox(const NotAlignedBounds& box, Mat mat)
 }
 void OverlayDrawing::OverlayBoxEdges(const NotAlignedBounds& box, Mat mat, const LineLook& look)
 {
+    if (look.thickness > 0) {
+        OverlayBoxEdges(*ThickEdges(mat, look), box);
+        return;
+    }
     TurnAxes(box, [&](Vector3 dx, Vector3 dy, Vector3 dz) {
         for (float a : {-1.0f, 1.0f})
             for (float b : {-1.0f, 1.0f}) {

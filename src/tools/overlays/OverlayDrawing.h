@@ -26,7 +26,9 @@ struct LineLook {
     float thickness = 0;      // metres in the world; 0: one pixel
     bool use_uv = false;      // for dashes
     bool for_removal = false; // shows what the edit will take away
-    bool closed = true;       // of a loop: the last point is joined to the first
+    // Of a loop:
+    bool closed = true;                       // the last point is joined to the first
+    std::optional<Matrix4x4d> transform = {}; // from its points to their places
 };
 struct FaceLook {
     engine::Ref<engine::Material> mat2 = {}; // drawn over the first one
@@ -208,6 +210,7 @@ public:
 
 private:
     static OverlayList& Next();
+    static engine::Ref<O_InstancedCylinders> ThickEdges(Mat mat, const LineLook& look);
     using OnTriangle = std::function<void(engine::Vector3, engine::Vector3, engine::Vector3)>;
     static void ForEachTriangle(const FaceDefinition& face, const OnTriangle& see);
 };

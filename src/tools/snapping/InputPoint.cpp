@@ -201,9 +201,7 @@ bool InputPoint::AlignWithLine(const Vector3d& v, Subspace& aasubspace,
     if (const auto geometry = found_face->group_geom->geometry.lock())
         if (auto access = geometry->TryReadAccess())
             Selection::SelectOnFace::FlashOrthogonalFace(
-                *FaceDefinition::TemporaryTransformedFace(*found_face->fdef,
-                                                          found_face->group_geom->matrix(), false),
-                Selection::REMOTE_ALIGN_COLOR);
+                *found_face->fdef, Selection::REMOTE_ALIGN_COLOR, found_face->group_geom->matrix());
     return true;
 }
 

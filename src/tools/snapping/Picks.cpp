@@ -149,14 +149,14 @@ void Picks::SelectVertex::FlashHiddenEdges()
             dashed_from_here(one->Definition().EnumEdges());
         return;
     }
-    const auto black = Selection::GetMaterial(BLACK);
+    const auto black = OverlayDrawing::OverlayInstanced(Selection::Current().instancedEdgesPrefab,
+                                                        Selection::GetMaterial(BLACK));
     for (const auto& one : *fegeoms)
         if (const FaceDefinition* face = one->Definition().IfFace())
             dashed_from_here(face->EnumHiddenEdges());
     for (const auto& one : *fegeoms)
-        one->Definition().ForEachEdge(
-            [&](const SymEdge& edge) { OverlayDrawing::OverlayEdge(edge.v1, edge.v2, black); },
-            true);
+        one->Definition().ForEachEdge([&](const SymEdge& edge) { black->Add(edge.v1, edge.v2); },
+                                      true);
 }
 
 // ── Edges ──
@@ -313,22 +313,14 @@ void Picks::SelectOnFace::Flash(Color color)
 }
 
 // Silhouettes are for solid things: that of a face would lie over all of it, and over the hand.
-static void FlashFaceAndBorder(const FaceDefinition& face, Color color,
-                               const Matrix4x4d& place = Matrix4x4d::identity)
+void Picks::SelectOnFace::FlashOrthogonalFace(const FaceDefinition& face, Color color,
+                                              const Matrix4x4d& place)
 {
     OverlayDrawing::OverlayFace(face, Selection::GetTintMaterial(color), {.transform = place});
     face.ForEachLoop([&](const FaceDefinition::Loop& loop) {
-        std::vector<Vector3d> corners(loop.Vertices().begin(), loop.Vertices().end());
-        for (Vector3d& corner : corners)
-            corner = place.MultiplyPoint(corner);
-        OverlayDrawing::OverlayLoop(corners, Selection::GetMaterial(color),
-                                    {.thickness = OverlayDrawing::THICK_LINE});
+        OverlayDrawing::OverlayLoop(loop.Vertices(), Selection::GetMaterial(color),
+                                    {.thickness = OverlayDrawing::THICK_LINE, .transform = place});
     });
-}
-
-void Picks::SelectOnFace::FlashOrthogonalFace(const FaceDefinition& face, Color color)
-{
-    FlashFaceAndBorder(face, color);
 }
 
 void Picks::SelectOnFace::FlashSelection(InstancedSelection& inst)
@@ -517,7 +509,7 @@ void Picks::SelectGroup::FlashPossiblyInsideSubgroup(Color color)
         if (!on_face->face || !geometry)
             return;
         if (auto access = ReadNow(geometry))
-            FlashFaceAndBorder(*on_face->face, color, matrix);
+            SelectOnFace::FlashOrthogonalFace(*on_face->face, color, matrix);
     } else if (auto edge = std::dynamic_pointer_cast<SelectAlongEdge>(item_select)) {
         OverlayDrawing::OverlayEdge(matrix.MultiplyPoint(edge->p1), matrix.MultiplyPoint(edge->p2),
                                     Selection::GetMaterial(color),

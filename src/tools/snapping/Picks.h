@@ -186,8 +186,9 @@ struct Picks { // Selection inherits them: Selection::SelectVertex
         void Adjust(const Vector3d& target) override;
         std::string _GetText(const std::string& prefix) const override;
         void Flash(engine::Color color) override;
-        // Nothing while the geometry is busy.
-        static void FlashOrthogonalFace(const FaceDefinition& face, engine::Color color);
+        // Under the read lock. `place`: from the definition to the model.
+        static void FlashOrthogonalFace(const FaceDefinition& face, engine::Color color,
+                                        const Matrix4x4d& place = Matrix4x4d::identity);
         void FlashSelection(InstancedSelection& inst) override;
         int GetSnatchIcon(engine::Quaternion& rotation) const override;
         Geometries GetAbstractGeometries(bool other_groups_ok) override;

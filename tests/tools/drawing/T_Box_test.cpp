@@ -56,6 +56,24 @@ TEST_F(BoxTest, TypedSizesHoldAndFacesPointOutwards)
     EXPECT_NEAR(Volume(faces), 3, 1e-6);
 }
 
+TEST_F(BoxTest, ANewOneBlinksUntilTheDesktopHasAnswered)
+{
+    Load(peers::MakeBox());
+    Hold({0, 0, 0});
+    Click();
+    Hold({-0.8, 0.4, -0.3});
+    Click();
+    auto blinks = [&] {
+        const auto edges = Root().object->Below<O_InstancedCylinders>();
+        return std::any_of(edges.begin(), edges.end(), [](const auto& one) {
+            return one->transform->Parent()->object->name == "Wait";
+        });
+    };
+    EXPECT_TRUE(blinks());
+    peer.Send({{{"cmd", "cancelwait"}, {"id", 0}}, {}});
+    EXPECT_TRUE(FramesUntil([&] { return !blinks(); }));
+}
+
 TEST_F(BoxTest, InThreeStepsItStandsInAnyDirection)
 {
     Load(peers::MakeBox());

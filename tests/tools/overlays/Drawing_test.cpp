@@ -99,16 +99,47 @@ TEST_F(Drawing, FacesFillTheirOutlineWhicheverWayItRuns)
 
 TEST_F(Drawing, AThicknessIsOneOfTheWorld)
 {
+    struct Case {
+        float thickness;
+        int pixels;
+    };
     LookFrom({0, 0, -0.5f}, {});
     for (float scale : {1.0f, 0.1f}) {
         model->transform->SetLocalScale(Vector3(scale));
         assets->ChangedTopLevelScale(scale);
-        Draw([&] {
-            OverlayDrawing::OverlayEdge(Vector3d(-0.2 / scale, 0, 0), Vector3d(0.2 / scale, 0, 0),
-                                        Green(), {.thickness = OverlayDrawing::THICK_LINE});
-        });
-        EXPECT_NEAR(GreenInMiddle("thick"), 5, 1) << scale;
+        const Vector3d ends[] = {{-0.2 / scale, 0, 0}, {0.2 / scale, 0, 0}};
+        for (const Case& c :
+             {Case{OverlayDrawing::THICK_LINE, 5}, {OverlayDrawing::EXTRATHICK_LINE, 10}}) {
+            const LineLook look{.thickness = c.thickness, .closed = false};
+            Draw([&] { OverlayDrawing::OverlayEdge(ends[0], ends[1], Green(), look); });
+            EXPECT_NEAR(GreenInMiddle("thick"), c.pixels, 1) << scale;
+            Draw([&] { OverlayDrawing::OverlayLoop(ends, Green(), look); });
+            EXPECT_NEAR(GreenInMiddle("thick loop"), c.pixels, 1) << scale;
+        }
     }
+}
+
+TEST_F(Drawing, AFaceIsCutAgainOnlyWhenItsShapeHasChanged)
+{
+    using Corners = std::vector<Vector3d>;
+    const Corners arrowhead{{-1, 0, -1}, {0, 0, 1}, {1, 0, -1}, {0, 0, 0}};
+    FaceDefinition face(1, FaceDefinition::Loop(arrowhead), {}, {Vector3d(0, 1, 0), 0}, nullptr,
+                        nullptr);
+    auto front_corner = [&] { // of what is drawn
+        Draw([&] { OverlayDrawing::OverlayFace(face, Green()); });
+        float z = 0;
+        for (auto& overlay : OverlayDrawing::GetOverlays()->EnumActiveOverlays())
+            for (const Vector3& corner : overlay->object->Get<MeshHolder>()->mesh->vertices)
+                z = std::max(z, corner.z);
+        return z;
+    };
+    EXPECT_EQ(front_corner(), 1);
+    Corners longer = arrowhead;
+    longer[1].z = 2;
+    face.loop = FaceDefinition::Loop(longer);
+    EXPECT_EQ(front_corner(), 1) << "nobody has said so";
+    face.shape = IdentityToken::New();
+    EXPECT_EQ(front_corner(), 2);
 }
 
 TEST_F(Drawing, ManyPiecesCostTwoOverlays)
@@ -139,6 +170,37 @@ TEST_F(Drawing, ManyPiecesCostTwoOverlays)
     EXPECT_GT(GreenInMiddle("pieces"), 100);
     LookFrom({0, -0.5f, -3}, {});
     EXPECT_GT(GreenInMiddle("sides"), 100);
+}
+
+TEST_F(Drawing, ATintBehindALabelCoversNoneOfItsWords)
+{
+    const Vector3d left(-0.1, 0, 0), right(0.1, 0, 0);
+    // It passes right behind the label; but its middle lies nearer to the eyes.
+    const Vector3d slope[] = {
+        {-0.5, 0.2, 0.2}, {0.5, 0.2, 0.2}, {0.5, -1.2, -0.92}, {-0.5, -1.2, -0.92}};
+    const auto plane = AffineSpace::Plane::FromPointAndNormal(
+        slope[0], Vector3d::Cross(slope[1] - slope[0], slope[2] - slope[0]).normalized());
+    LookFrom({0, 0, -1}, {});
+    auto clear_words = [&](bool with_tint) { // as many pixels
+        Draw([&] {
+            const auto label = OverlayDrawing::OverlayTextHint(left, right, "MMMM");
+            label->ChangeColor(Color{1, 0, 0, 1});
+            label->ui_seethrough_text->object->SetActive(false); // it comes after all tints
+            if (with_tint)
+                OverlayDrawing::OverlayPolygon(
+                    slope, plane, SelectionAssets::GetTintMaterial(SelectionAssets::ADD_COLOR));
+        });
+        Frame();
+        const Image image = ReadTexture(target, Format::RGBA32);
+        KeepPicture(image, with_tint ? "label on tint" : "label");
+        int clear = 0;
+        for (size_t i = 0; i < image.pixels.size(); i += 4)
+            clear += image.pixels[i] > 200 && image.pixels[i + 1] < 60;
+        return clear;
+    };
+    const int alone = clear_words(false);
+    EXPECT_GT(alone, 50);
+    EXPECT_GT(clear_words(true), 0.8 * alone);
 }
 
 TEST_F(Drawing, TheBubbleOfAQuickHandReachesBackToWhereItWas)
