@@ -81,13 +81,13 @@ void T_Pencil::HandleDrag(Controller& follow_ctrl, Ref<Controller> other_ctrl)
 }
 
 // A hand trembles, and the start may have snapped away from it. So whatever is that near in the
-// room is the start, not only the very same point.
+// room is the start, not only the very same point; unless another point holds the hand.
 bool T_Pencil::IsBackAtStart(const Controller& ctrl, const Select& closest) const
 {
     const Vector3d start = line->start->GetPoint();
     if (closest.GetPoint() == start)
         return true;
-    if (line->length.Fixed() != 0 || !closest.IsVoid())
+    if (line->length.Fixed() != 0 || closest.GetSubspace()->Dimension() == 0)
         return false;
     auto is_near = [&](const Vector3d& point) { // also after a teleport in between
         return glm::distance(ctrl.position(), model().transform->PointToWorld(Vector3(point))) <

@@ -55,6 +55,32 @@ TEST_F(PencilTest, ALineReachesTheDesktop)
     EXPECT_EQ(edit.back().dump(), R"({"cmd":"apply","op_name":"Line","selected":0})");
 }
 
+TEST_F(PencilTest, AThousandEdgesUnderTheHandAreDrawnTogether)
+{
+    auto load_disc = [&](int corners) {
+        peers::ModelWriter writer;
+        writer.clear_values = {0, 0, 1, 0};
+        peers::Loop border;
+        for (int i = 0; i < corners; ++i) {
+            const double angle = 2 * std::numbers::pi * i / corners;
+            border.push_back({std::cos(angle), std::sin(angle), 0});
+        }
+        writer.AddDefinition("disc").content.AddPolygon({border});
+        Load(writer.Finish());
+    };
+    auto overlays_at = [&](const Vector3d& place, const std::string& hint) {
+        Hold(place, 5);
+        EXPECT_EQ(Hint(), hint);
+        return OverlayDrawing::GetOverlays()->EnumActiveOverlays().size();
+    };
+    load_disc(4);
+    const size_t face = overlays_at({0.5, 0.004, 0.2}, "line from face"),
+                 corner = overlays_at({1, 0.004, 0}, "line from vertex");
+    load_disc(1000);
+    EXPECT_EQ(overlays_at({0.5, 0.004, 0.2}, "line from face"), face);
+    EXPECT_EQ(overlays_at({1, 0.004, 0}, "line from vertex"), corner);
+}
+
 TEST_F(PencilTest, AlignmentsWithTouchedPointsAddUp)
 {
     for (bool rests : {true, false}) {
@@ -79,6 +105,21 @@ TEST_F(PencilTest, AClickOnTheSameSpotEndsTheChain)
     EXPECT_TRUE(InUse());
     Hold({0.02, 0.012, -0.012});
     EXPECT_EQ(Hint(), "stop drawing");
+    Click();
+    EXPECT_FALSE(InUse());
+    EXPECT_TRUE(Edit(30).empty());
+}
+
+TEST_F(PencilTest, ADoubleClickOnAFaceEndsTheChainBeforeTheDesktopHasAnswered)
+{
+    Load(peers::MakeBox());
+    Hold({0.3, 1.004, 0.3});
+    Click();
+    Hold({0.6, 1.004, 0.4});
+    Click();
+    EXPECT_FALSE(Edit().empty());
+    EXPECT_TRUE(InUse());
+    Hold({0.609, 1.006, 0.403}); // a hand trembles
     Click();
     EXPECT_FALSE(InUse());
     EXPECT_TRUE(Edit(30).empty());
