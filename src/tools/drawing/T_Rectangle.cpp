@@ -82,7 +82,7 @@ void T_Rectangle::DragCorner(Controller& follow_ctrl, Ref<Controller> other_ctrl
 
     Vector3d end = closest->GetPoint();
     if (rectangle->length.Fixed() == 0)
-        rectangle->RunAlongTheLongerSide(end);
+        rectangle->FindDirection(*closest);
     rectangle->FitLength(end, token);
     rectangle->FitWidth(end, token);
     if (end != closest->GetPoint())
@@ -123,8 +123,18 @@ void T_Rectangle::NewRectangle::RunAlong(const Vector3d& direction)
     ignore_side = IgnoreSnaps::InSubspace(Line(start, along).Shared());
 }
 
-// Only in a plane of two axes; and a side must be longer by more than a hand trembles.
-void T_Rectangle::NewRectangle::RunAlongTheLongerSide(const Vector3d& end)
+void T_Rectangle::NewRectangle::FindDirection(Select& end)
+{
+    auto found = LongerAxis(end.GetPoint());
+    if (!found)
+        found = LevelLineTo(end);
+    if (found && *found != along)
+        RunAlong(*found);
+}
+
+// None unless both points lie in a plane of two axes. To change from one to the other, a side must
+// be longer by more than a hand trembles.
+std::optional<Vector3d> T_Rectangle::NewRectangle::LongerAxis(const Vector3d& end) const
 {
     std::array<Vector3d, 3> axes;
     std::array<double, 3> extent;
@@ -137,11 +147,30 @@ void T_Rectangle::NewRectangle::RunAlongTheLongerSide(const Vector3d& end)
         if (extent[flat] >= EPSILON)
             continue;
         const double longer = extent[a] - extent[b];
-        const Vector3d& candidate = axes[longer > 0 ? a : b];
-        if (std::abs(longer) > Selection::Current().DistanceEdgeMin() && candidate != along)
-            RunAlong(candidate);
-        return;
+        if (std::abs(longer) > Selection::Current().DistanceEdgeMin())
+            return axes[longer > 0 ? a : b];
+        return along;
     }
+    return std::nullopt;
+}
+
+// Of the face on which both points lie; none: there is no such face, or the geometry is busy.
+std::optional<Vector3d> T_Rectangle::NewRectangle::LevelLineTo(Select& end) const
+{
+    const auto geometry = Selection::geometry();
+    const Geometries there = end.GetAbstractGeometries(true);
+    if (!geometry || !there)
+        return std::nullopt;
+    const auto access = geometry->TryBVHAccess();
+    for (const auto& one : access ? *there : AbstractGeometryList()) {
+        const auto* face = dynamic_cast<const FaceGeometry*>(one.get());
+        if (!face || !face->GetLocalPlane().Contains(start))
+            continue;
+        const Vector3d level = Vector3d::Cross(model().axes[1], face->GetLocalPlane().normal);
+        if (level.magnitude() > EPSILON)
+            return level.normalized();
+    }
+    return std::nullopt;
 }
 
 void T_Rectangle::NewRectangle::FitLength(Vector3d& end, const AdjustToken& token) const

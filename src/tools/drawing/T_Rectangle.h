@@ -1,8 +1,8 @@
 #pragma once
 // The rectangle tool: from one corner to the opposite one. Its length runs along the model's axis
-// on which it is longer. In two steps, the first one draws the base, in any direction, and the next
-// one the width. The other hand may lock a side, which keeps its direction and length while the
-// rest is redrawn.
+// on which it is longer; on a face that stands askew to the axes, along its level line. In two
+// steps, the first one draws the base, in any direction, and the next one the width. The other hand
+// may lock a side, which keeps its direction and length while the rest is redrawn.
 
 #include "tools/drawing/DrawingTool.h"
 
@@ -41,7 +41,9 @@ private:
         engine::Ref<O_TextHint> length_label, width_label;
 
         void RunAlong(const Vector3d& direction);
-        void RunAlongTheLongerSide(const Vector3d& end);
+        void FindDirection(Select& end);
+        std::optional<Vector3d> LongerAxis(const Vector3d& end) const;
+        std::optional<Vector3d> LevelLineTo(Select& end) const;
         void FitLength(Vector3d& end, const AdjustToken& token) const;
         void FitWidth(Vector3d& end, const AdjustToken& token) const;
         Corners CornersTo(const Vector3d& end) const;

@@ -7,6 +7,26 @@
 #include "tools/snapping/SnapTest.h"
 #include "vrui/PopupDialogsContainer.h"
 
+// A wall of 2 x 2 m that begins at the origin and stands askew to the axes.
+struct AskewWall {
+    const Vector3d along{std::cos(0.5), 0, std::sin(0.5)}, normal{-along.z, 0, along.x};
+
+    Vector3d At(double right, double up, double in_front = 0) const
+    {
+        return along * right + Vector3d::up * up + normal * in_front;
+    }
+    peers::Model Model() const
+    {
+        peers::ModelWriter writer;
+        writer.clear_values = {0, 0, 1, 0};
+        peers::Loop border;
+        for (const Vector3d& p : {At(0, 0), At(2, 0), At(2, 2), At(0, 2)})
+            border.push_back({p.x, p.z, p.y});
+        writer.AddDefinition("wall").content.AddPolygon({border});
+        return writer.Finish();
+    }
+};
+
 template <class Tool>
 class DrawingTest : public SnapTest {
 protected:

@@ -17,25 +17,27 @@ protected:
             if (item.text == menu_line)
                 item.on_click(0);
     }
-    // Where its four edges begin, in the model's metres: across and along.
-    std::vector<std::array<double, 2>> Corners()
+    // Where its four edges begin.
+    std::vector<Vector3d> Corners()
     {
-        std::vector<std::array<double, 2>> corners;
+        std::vector<Vector3d> corners;
         for (const Json& record : Edit())
-            if (record["cmd"] == "edit_add_edge")
-                corners.push_back(
-                    {record["v1"][0].get<double>() / L, record["v1"][1].get<double>() / L});
+            if (record["cmd"] == "edit_add_edge") {
+                const std::vector<double> inches = record["v1"];
+                corners.push_back(Vector3d(inches.at(0), inches.at(2), inches.at(1)) / L);
+            }
         return corners;
     }
 };
 
-void ExpectCorners(const std::vector<std::array<double, 2>>& corners,
+void ExpectCorners(const std::vector<Vector3d>& corners, // on the ground: across and along
                    const std::vector<std::array<double, 2>>& expected)
 {
     ASSERT_EQ(corners.size(), expected.size());
-    for (size_t i = 0; i < corners.size(); ++i)
-        for (size_t axis = 0; axis < 2; ++axis)
-            EXPECT_NEAR(corners[i][axis], expected[i][axis], 1e-6) << i;
+    for (size_t i = 0; i < corners.size(); ++i) {
+        EXPECT_NEAR(corners[i].x, expected[i][0], 1e-6) << i;
+        EXPECT_NEAR(corners[i].z, expected[i][1], 1e-6) << i;
+    }
 }
 
 } // namespace
@@ -51,6 +53,28 @@ TEST_F(RectangleTest, TypedSidesHoldWhereverTheHandGoes)
     Hold({-0.4, 0, -0.6});
     Click();
     ExpectCorners(Corners(), {{0, 0}, {-3, 0}, {-3, -0.25}, {0, -0.25}});
+}
+
+TEST_F(RectangleTest, OnAWallItStaysOnTheWall)
+{
+    const AskewWall wall;
+    Load(wall.Model());
+    struct Case {
+        const char* what;
+        double right, up;
+    };
+    for (const Case& to : {Case{"on its face", 1.4, 1.3}, {"at its corner", 2, 2}}) {
+        Hold(wall.At(0.4, 0.6, 0.004));
+        Click();
+        Hold(wall.At(to.right, to.up, 0.004));
+        Click();
+        const auto corners = Corners();
+        const Vector3d expected[] = {wall.At(0.4, 0.6), wall.At(to.right, 0.6),
+                                     wall.At(to.right, to.up), wall.At(0.4, to.up)};
+        ASSERT_EQ(corners.size(), 4u);
+        for (size_t i = 0; i < 4; ++i)
+            EXPECT_LT(Vector3d::Distance(corners[i], expected[i]), 0.02) << to.what << i;
+    }
 }
 
 TEST_F(RectangleTest, InTwoStepsTheBaseRunsAnywhereAndTheWidthAcrossIt)
