@@ -4,6 +4,7 @@
 #include "engine/platform/Numbers.h"
 #include "engine/scene/Template.h"
 #include "link/ExecuteOp.h"
+#include "tools/drawing/SelectedShape.h"
 #include "tools/drawing/T_Extrude.h"
 #include "tools/snapping/PickRecords.h"
 #include "wire/KSimpleCommand.h"
@@ -71,12 +72,12 @@ void T_CopyAlongSpline::InitializeTool()
 // Selected edges are the path. Once there are none, it is what clicks make of it.
 void T_CopyAlongSpline::FollowSelection()
 {
-    const auto& selected = Selection::Current().currently_selected;
-    if (selection_version == selected.Version())
+    const IdentityToken version = Selection::Current().currently_selected.Version();
+    if (selection_version == version)
         return;
-    selection_version = selected.Version();
+    selection_version = version;
     EdgePath::Edges edges;
-    for (const Pick& pick : selected)
+    for (const Pick& pick : SelectedShape::Items())
         if (const auto* edge = dynamic_cast<const Selection::SelectAlongEdge*>(pick.get()))
             if (edge->p1 != edge->p2)
                 edges.insert(edge->AsEdge());

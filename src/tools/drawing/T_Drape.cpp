@@ -5,6 +5,7 @@
 #include "engine/platform/Numbers.h"
 #include "engine/scene/Template.h"
 #include "link/ExecuteOp.h"
+#include "tools/drawing/SelectedShape.h"
 
 using namespace engine;
 
@@ -66,17 +67,22 @@ bool T_Drape::HandleHover(Controller& ctrl)
     constexpr int FACES_AND_EDGES = SnapCodes::IGN_VERTEX | SnapCodes::IGN_MIDPOINT |
                                     SnapCodes::ACCEPT_ANYGROUP |
                                     SnapCodes::IGN_EDGE_MARKED_AS_HIDDEN;
-    const bool has_selection = Selection::Current().HasSelection();
+    const bool has_shape = SelectedShape::IsThere();
     const Pick closest = FindClosest(
-        ctrl, has_selection ? FACES_AND_EDGES | SnapCodes::ACCEPT_REFERENTIAL : FACES_AND_EDGES);
-    const bool can_start = has_selection || !closest->IsVoid();
-    CustomHintSticky(ctrl, closest, can_start ? "drape" : "pick a face or edge to drape");
+        ctrl, has_shape ? FACES_AND_EDGES | SnapCodes::ACCEPT_REFERENTIAL : FACES_AND_EDGES);
+    const bool can_start = has_shape || !closest->IsVoid();
+    const std::string refusal = can_start ? "" : SelectedShape::Refusal("drape");
+    CustomHintSticky(ctrl, closest,
+                     can_start          ? "drape"
+                     : !refusal.empty() ? refusal
+                                        : "pick a face or edge to drape");
     closest->FlashSnatchIcon(true);
     closest->FlashPossiblyInsideSubgroup(GetMaterialColor(projMat));
     AlignmentHapticFeedback(*closest, ctrl, true);
     if (can_start && PressDown(ctrl))
         return StartMovement(closest);
-    OverlayPointer(closest->GetPoint(), GetRot(ctrl));
+    OverlayPointer(closest->GetPoint(), GetRot(ctrl),
+                   refusal.empty() ? GetToolPrefab() : Selection::Current().cantUseToolPrefab);
     return false;
 }
 
@@ -88,7 +94,7 @@ bool T_Drape::StartMovement(const Pick& closest)
     DrapePathFinder::Shape shape;
     {
         auto access = geometry->WaitBVHAccess();
-        std::vector<Pick> picks = Selection::Current().currently_selected.ToArray();
+        std::vector<Pick> picks = SelectedShape::PlacedItems(access->read_access);
         picks.push_back(closest);
         shape = ShapeOf(picks);
     }

@@ -4,6 +4,7 @@
 #include "engine/platform/Numbers.h"
 #include "engine/scene/Template.h"
 #include "link/ExecuteOp.h"
+#include "tools/drawing/SelectedShape.h"
 
 using namespace engine;
 
@@ -52,10 +53,10 @@ void T_Extrude::InitializeTool()
 bool T_Extrude::HandleHover(Controller& ctrl)
 {
     Pick closest = FindClosest(ctrl, SnapCodes::ACCEPT_SUBGROUP | SnapCodes::IGN_VERTEX_ALONE);
-    const bool has_selection = Selection::Current().HasSelection();
+    const bool has_shape = SelectedShape::IsThere();
     Ref<O_Pointer> pointer = GetToolPrefab();
     std::string hint = closest->GetText("follow path from ");
-    if (has_selection) {
+    if (has_shape) {
         hint = "follow path from selection";
     } else if (closest->IsSubgroup(false)) {
         hint = "can't follow path" + closest->GetText(" from ");
@@ -64,7 +65,7 @@ bool T_Extrude::HandleHover(Controller& ctrl)
     }
     CustomHintSticky(ctrl, closest, hint);
     AlignmentHapticFeedback(*closest, ctrl, true);
-    if (!has_selection) {
+    if (!has_shape) {
         FlashFlat(ctrl, closest, Selection::ADD_COLOR);
         closest->FlashSnatchIcon(false);
     }
@@ -82,7 +83,8 @@ bool T_Extrude::StartExtrude(const Pick& closest)
     std::vector<Vector3d> corners;
     {
         auto access = geometry->WaitReadAccess();
-        for (const Pick& item : Selection::Current().SelectionOrSingle(closest)) {
+        for (const Pick& item :
+             SelectedShape::IsThere() ? SelectedShape::Items() : std::vector{closest}) {
             const auto* on_face = dynamic_cast<const Selection::SelectOnFace*>(item.get());
             if (on_face && on_face->face)
                 shape.items.push_back({FaceDefinition::TemporaryTransformedFace(
@@ -104,7 +106,7 @@ bool T_Extrude::StartExtrude(const Pick& closest)
     found.ignore_snaps = IgnoreSnaps::InSubspace(
         shape.subspace->Dimension() == 3 ? SinglePoint(start).Shared() : shape.subspace);
     found.guide = std::make_shared<InputPoint>();
-    found.guide->SetPosition(start);
+    found.guide->SetPosition(closest, nullptr); // with its faces, whose normals are guides, too
     found.shape = std::make_shared<PathStarts::Shape>(std::move(shape));
     found.compute_red_edges = PathStarts::Start(geometry, found.shape);
     extrusion.Begin(std::move(found));

@@ -2,6 +2,7 @@
 
 #include "engine/scene/Template.h"
 #include "link/ExecuteOp.h"
+#include "tools/drawing/SelectedShape.h"
 
 using namespace engine;
 
@@ -50,8 +51,7 @@ void T_Offset::InitializeTool()
 
 T_Offset::Source T_Offset::FindSource(Controller& ctrl)
 {
-    const Selection& selection = Selection::Current();
-    if (selection.HasSelection())
+    if (SelectedShape::IsThere())
         return FromSelection(ctrl);
     const Pick closest = FindClosest(ctrl, SnapCodes::ONLY_FACE | SnapCodes::ACCEPT_SUBGROUP);
     AlignmentHapticFeedback(*closest, ctrl, true);
@@ -59,11 +59,13 @@ T_Offset::Source T_Offset::FindSource(Controller& ctrl)
         return {.outline = FromFace(ctrl, closest, closest->GetPoint())};
     if (std::dynamic_pointer_cast<Selection::SelectGroup>(closest))
         return {.refusal = "can't offset" + closest->GetText(" ")};
-    return {};
+    return {.refusal = SelectedShape::Refusal("offset")};
 }
 
 T_Offset::Source T_Offset::FromSelection(Controller& ctrl)
 {
+    if (const std::string refusal = SelectedShape::Refusal("offset"); !refusal.empty())
+        return {.refusal = refusal};
     std::shared_ptr<Selection::SelectOnFace> face;
     std::vector<SymEdge> edges;
     for (const Pick& one : Selection::Current().currently_selected) {
@@ -71,10 +73,8 @@ T_Offset::Source T_Offset::FromSelection(Controller& ctrl)
             if (face)
                 return {.refusal = NEITHER_FACE_NOR_EDGES};
             face = on_face;
-        } else if (auto edge = std::dynamic_pointer_cast<Selection::SelectAlongEdge>(one)) {
-            edges.push_back(edge->AsEdge());
         } else {
-            return {.refusal = "can't offset" + one->GetText(" ")};
+            edges.push_back(dynamic_cast<const Selection::SelectAlongEdge&>(*one).AsEdge());
         }
     }
     if (face) {

@@ -96,6 +96,23 @@ TEST_F(DrapeTest, NothingIsSentBackAtTheStart)
     EXPECT_TRUE(Edit(60).empty());
 }
 
+TEST_F(DrapeTest, WhatTheDesktopHasSelectedGoesDown)
+{
+    peers::ModelWriter writer;
+    writer.clear_values = {0, 0, 1, 0};
+    auto& content = writer.AddDefinition("table").content;
+    content.AddPolygon({{{-1, -1, 0}, {3, -1, 0}, {3, 3, 0}, {-1, 3, 0}}});
+    const int table = content.AddPolygon({{{0, 0, 1}, {1, 0, 1}, {1, 1, 1}, {0, 1, 1}}});
+    Load(writer.Finish());
+    T_Drape::SetStampMode(T_Drape::EStampMode::Drape);
+    selection().SetSelection({table}, {});
+    DrapeEdge({2, 1.5, 2}, {2, 1.2, 2}); // beside it
+    EXPECT_EQ(Edges(), (std::vector<std::string>{"(0.00, 0.00, 0.00)(0.00, 0.00, 1.00)",
+                                                 "(0.00, 0.00, 0.00)(1.00, 0.00, 0.00)",
+                                                 "(0.00, 0.00, 1.00)(1.00, 0.00, 1.00)",
+                                                 "(1.00, 0.00, 0.00)(1.00, 0.00, 1.00)"}));
+}
+
 TEST_F(DrapeTest, OfAGroupGoesDownWhatLitUp)
 {
     peers::ModelWriter writer;

@@ -55,6 +55,20 @@ TEST_F(ExtrudeTest, AFlatCapMovesOutUntilNoPointLiesBeyondIt)
     }));
 }
 
+TEST_F(ExtrudeTest, AWallThatStandsAskewIsLeftAtARightAngle)
+{
+    const AskewWall wall;
+    Load(wall.Model());
+    Hold(wall.At(0.7, 0.8, 0.004));
+    Click();
+    Hold(wall.At(0.706, 0.803, 0.5), 5);
+    Click();
+    int straight = 0;
+    for (const auto& [from, to] : Edges())
+        straight += Vector3d::ProjectOnPlane(to - from, wall.normal).magnitude() < 1e-6;
+    EXPECT_EQ(straight, 8) << "each of four corners, for both sides there";
+}
+
 TEST_F(ExtrudeTest, APathEndsOnAFaceAtItsEnd)
 {
     Hold({0.3, 1.004, 0.3});
