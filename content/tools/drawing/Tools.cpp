@@ -4,6 +4,7 @@
 #include "content/tools/drawing/Pointers.h"
 #include "content/tools/framework/ToolSigns.h"
 #include "content/tools/framework/Toolbox.h"
+#include "content/tools/overlays/Assets.h"
 #include "engine/scene/Template.h"
 #include "tools/drawing/T_Box.h"
 #include "tools/drawing/T_Circle.h"
@@ -185,7 +186,7 @@ ENGINE_MATERIAL("Drawing/Tangent", "OverlayLine", [](Material& m) {
     m.Set("_Color", Color{0, 0.68f, 0.75f, 1});
 })
 ENGINE_MATERIAL("Drawing/Tangent face", "UnlitTransparent", [](Material& m) {
-    m.Set("_Color", Color{0, 0.68f, 0.75f, 0.35f});
+    Tint(m, {0, 0.68f, 0.75f, 0.35f});
 })
 ENGINE_MATERIAL("Drawing/Locked side", "OverlayLine", [](Material& m) {
     m.Set("_Color", Color{0.85f, 0.1f, 0.55f, 1});
@@ -200,10 +201,10 @@ ENGINE_MATERIAL("Drawing/Dark edge", "OverlayLine", [](Material& m) {
     m.Set("_Color", Color{0.08f, 0.1f, 0.16f, 1});
 })
 ENGINE_MATERIAL("Tools/New side faces", "UnlitTransparent", [](Material& m) {
-    m.Set("_Color", Color{0.55f, 0.7f, 0.95f, 0.35f});
+    Tint(m, {0.55f, 0.7f, 0.95f, 0.35f});
 })
 ENGINE_MATERIAL("Tools/New end face", "UnlitTransparent", [](Material& m) {
-    m.Set("_Color", Color{0.35f, 0.55f, 0.95f, 0.5f});
+    Tint(m, {0.35f, 0.55f, 0.95f, 0.5f});
 })
 
 static const bool LINE = AddTool("Pencil", [](GrayTool& icon) {
@@ -273,7 +274,9 @@ static const bool OFFSET = AddTool("Offset", [](GrayTool& icon) {
 });
 static const bool FREE_HAND = AddTool("Free Hand", [](GrayTool& icon) {
     icon.toolPrefab = Resource<O_Pointer>("Tools/Freehand Pointer");
-    icon.object->Add<T_FreeHand>()->newCurveMat = Resource<Material>("Drawing/New line");
+    auto tool = icon.object->Add<T_FreeHand>();
+    tool->newCurveMat = Resource<Material>("Drawing/New line");
+    tool->recordIntervalTime = 0.02f; // a quick hand draws a circle in a second
 });
 static const bool EXTRUDE = AddTool("Extrude", [](GrayTool& icon) {
     icon.toolPrefab = Resource<O_Pointer>("Tools/Extrude Pointer");

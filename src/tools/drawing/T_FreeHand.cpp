@@ -146,7 +146,8 @@ void T_FreeHand::HandleDrag(Controller& follow_ctrl, Ref<Controller>)
         stroke->hand = flat;
     }
     if (Timed::time() - stroke->last_time >= recordIntervalTime &&
-        Vector3d::Distance(stroke->points.back(), stroke->hand) >= recordIntervalDistance) {
+        Vector3d::Distance(stroke->points.back(), stroke->hand) >=
+            Selection::Current().ScaleDistance(double(recordIntervalDistance))) {
         stroke->points.push_back(stroke->hand);
         stroke->last_time = Timed::time();
     }

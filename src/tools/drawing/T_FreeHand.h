@@ -18,8 +18,8 @@ public:
     static void SetSnapToPlane(int mode);
 
     // ── Set in the template ──
-    float recordIntervalTime = 0.1f,
-          recordIntervalDistance = 0.005f; // seconds, metres in the model
+    float recordIntervalTime = 0.1f;       // seconds
+    float recordIntervalDistance = 0.005f; // metres in the room
     engine::Ref<engine::Material> newCurveMat;
 
     void InitializeTool() override;

@@ -56,6 +56,23 @@ TEST_F(FreeHandTest, ALineStaysInTheChosenPlaneOfTheAxes)
     EXPECT_LT(Vector3d::Distance(Draw(IN_THE_AIR).back(), IN_THE_AIR.back()), 1e-5);
 }
 
+TEST_F(FreeHandTest, ASmallModelIsDrawnAsFinelyAsALargeOne)
+{
+    Load(peers::MakeBox());
+    T_FreeHand::SetSnapToPlane(T_FreeHand::NO_PLANE);
+    for (const float scale : {0.1f, 1.0f, 10.0f}) {
+        PlaceModel(scale);
+        Hold({5, 5, -5});
+        Trigger(true);
+        for (int millimetres = 0; millimetres <= 100; ++millimetres)
+            Hold({5 + millimetres * 0.001, 5, -5}, 10);
+        Trigger(false);
+        const auto edit = Edit();
+        ASSERT_FALSE(edit.empty());
+        EXPECT_NEAR(double(edit[0]["v_list"].size()), 3 * 21, 3 * 2) << scale;
+    }
+}
+
 TEST_F(FreeHandTest, ALineNextToTheSectionPlaneLiesOnIt)
 {
     const FakeSectionPlane section(AffineSpace::Plane(Vector3d::up, -0.504));
