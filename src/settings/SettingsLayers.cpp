@@ -148,10 +148,23 @@ void SettingsLayers::UpdatedLayerList()
 void LayersWatch::OnCreated()
 {
     on_layers = LayersAndScenes::LayersChanged().Add([] { SettingsLayers::UpdatedLayerList(); });
+    on_new_model = Model::Begins().Add([watch = Ref(this)] {
+        if (watch)
+            StartTask(watch, CheckOnceLoaded());
+    });
 }
 void LayersWatch::OnDestroyed()
 {
     LayersAndScenes::LayersChanged().Remove(on_layers);
+    Model::Begins().Remove(on_new_model);
+}
+
+// Its tags may still come, and the one that was chosen among them; or none come at all.
+Task LayersWatch::CheckOnceLoaded()
+{
+    auto is_loaded = [] { return Link().model_is_updating == false; };
+    co_await Until(is_loaded);
+    SettingsLayers::UpdatedLayerList();
 }
 
 // ── The page ──

@@ -98,7 +98,9 @@ public:
     void OnDestroyed() override;
 
 private:
-    uint64_t on_layers = 0;
+    static engine::Task CheckOnceLoaded(); // the new model
+
+    uint64_t on_layers = 0, on_new_model = 0;
 };
 
 BOOST_DESCRIBE_STRUCT(LayerLine, (engine::Component), (line, visible, menu, notes, group, expand))

@@ -1,8 +1,10 @@
-// What open pages cost, and what closed ones leave behind.
+// What open pages cost and follow, and what closed ones leave behind.
 
+#include "core/Options.h"
 #include "engine/gpu/Camera.h"
 #include "engine/scene/Life.h"
 #include "settings/SettingsComponents.h"
+#include "settings/SettingsLayers.h"
 #include "tools/selecting/SelectTest.h"
 #include "vrui/SettingsDialog.h"
 
@@ -16,6 +18,7 @@ protected:
     {
         SelectTest::SetUp();
         SceneObject::Create("Records")->Add<ComponentRecords>();
+        SceneObject::Create("Tags")->Add<LayersWatch>();
         Load(peers::MakeHouse());
         peer.Send({{{"cmd", "scenes"}, {"names", {"Door", "Roof"}}}, {}});
         peer.Send({{{"cmd", "layers"}, {"names", {"Layer0", "Walls"}}, {"id_list", {1, 1}}}, {}});
@@ -80,4 +83,21 @@ TEST_F(PagesTest, StandUpdatesThatStreamIn)
         }
         EXPECT_EQ(log.Errors(), std::vector<std::string>()) << name;
     });
+}
+
+// Also when the same model comes again, whose tags follow a moment later.
+TEST_F(PagesTest, NewNotesHaveATagOfTheModelThatIsThere)
+{
+    const std::string& chosen = Options::Current().current_notes_layer_name = "Walls";
+    peers::ModelWriter writer;
+    writer.clear_values = {0, 0, 1, 0};
+    writer.AddDefinition("top").content.AddEdge({0, 0, 0}, {1, 0, 0});
+    writer.before_update = {
+        {{{"cmd", "layers"}, {"names", {"Layer0", "Walls"}}, {"id_list", {1, 1}}}, {}}};
+    Load(writer.Finish());
+    Frames(3);
+    EXPECT_EQ(chosen, "Walls");
+    Load(peers::MakeBox());
+    Frames(3);
+    EXPECT_EQ(chosen, "Layer0");
 }
