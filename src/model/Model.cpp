@@ -364,6 +364,7 @@ void Model::SetConfig(const std::string& setting, const std::vector<double>& val
                       Ref<Object> tutorial_tool, bool from_cloud)
 {
     if (setting == "allowed_actions") {
+        const bool was_read_only = allowed_actions[AA_READONLY];
         for (size_t i = 0; i < allowed_actions.size(); i++)
             allowed_actions[i] = i < values.size() && values[i] > 0;
         if (from_cloud)
@@ -372,6 +373,8 @@ void Model::SetConfig(const std::string& setting, const std::vector<double>& val
         tutorialTool = tutorial_tool;
         if (auto watcher = Offered<IModelWatcher>())
             watcher->UpdateAllowedActions();
+        if (allowed_actions[AA_READONLY] != was_read_only)
+            EditingSwitched()();
         DisplayOptions::UpdateOptions();
     } else if (setting == "length_format") {
         if (values.empty())

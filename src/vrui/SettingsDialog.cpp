@@ -2,6 +2,7 @@
 
 #include "core/SceneLoader.h"
 #include "engine/frame/Log.h"
+#include "model/Model.h"
 
 using namespace engine;
 
@@ -16,6 +17,17 @@ void SettingsDialog::Open(Controller& ctrl, SettingsPage page)
 void SettingsDialog::Open(Controller& ctrl)
 {
     PopupDialogsContainer::OpenDialog<SettingsDialog>({.ctrl = &ctrl});
+}
+
+void SettingsDialog::OnCreated()
+{
+    // A moment later: a switch on the page itself may have done it.
+    on_editing =
+        Model::EditingSwitched().Add([] { SceneLoader::OneShotEvent(RefreshCurrentPage); });
+}
+void SettingsDialog::OnDestroyed()
+{
+    Model::EditingSwitched().Remove(on_editing);
 }
 
 void SettingsDialog::OnStart()

@@ -59,9 +59,12 @@ public:
     static void RefreshCurrentPage();
     static void RefreshCurrentPageAfterModelUpdate(); // if it shows something of the model
 
+    void OnCreated() override;
     void OnStart() override;
+    void OnDestroyed() override;
 
 private:
     bool activated = false;
+    uint64_t on_editing = 0;
 };
 BOOST_DESCRIBE_STRUCT(SettingsDialog, (engine::Component), (titleText, allPages, allTabs, tabMarks))

@@ -85,6 +85,29 @@ TEST_F(PagesTest, StandUpdatesThatStreamIn)
     });
 }
 
+TEST_F(PagesTest, FollowWhoMayEdit)
+{
+    SettingsDialog::Open(Hand(), SettingsPage::Tags);
+    auto can_add = [] {
+        for (auto& button : FindAll<Button>())
+            if (button->object->name == "Add Tag")
+                return button->interactable;
+        return false;
+    };
+    EXPECT_TRUE(FramesUntil(can_add));
+    for (bool off : {true, false}) {
+        Root().DisableEditing(off); // as a session does
+        Frames(3);
+        EXPECT_EQ(can_add(), !off);
+    }
+    for (int read_only : {1, 0}) {
+        const std::vector<int> allowed{1, 1, 1, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, read_only};
+        peer.Send({{{"cmd", "setconfig"}, {"name", "allowed_actions"}, {"v", allowed}}, {}});
+        peer.Flush();
+        EXPECT_TRUE(FramesUntil([&] { return can_add() == !read_only; }));
+    }
+}
+
 // Also when the same model comes again, whose tags follow a moment later.
 TEST_F(PagesTest, NewNotesHaveATagOfTheModelThatIsThere)
 {
