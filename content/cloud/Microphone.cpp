@@ -14,13 +14,16 @@ namespace {
 Ref<LevelGraph> AddLevelGraph(Ref<RectTransform> place)
 {
     constexpr TargetInfo PICTURE{.width = 768, .height = 256};
+    constexpr float LEGEND = 50;
     auto graph = place->object->Add<LevelGraph>();
     graph->soundGraphRenderTexture = RenderTexture::Create(PICTURE);
     graph->spare = RenderTexture::Create(PICTURE);
     graph->matGraph = Resource<Material>("Cloud/Level Graph");
-    auto picture = AddRect(place, "Picture")->object->Add<RawPicture>();
+    auto picture = Fill(AddRect(place, "Picture"), 0, LEGEND)->object->Add<RawPicture>();
     picture->texture = graph->soundGraphRenderTexture;
     picture->raycast_target = false;
+    AddText(AtBottom(AddRect(place, "Legend"), 0, LEGEND), "Directions", "now  →  earlier",
+            SMALL_SIZE, Align::LowerLeft, QUIET_TEXT);
     return graph;
 }
 
@@ -28,19 +31,19 @@ Ref<LevelGraph> AddLevelGraph(Ref<RectTransform> place)
 
 static const bool MICROPHONE_PAGE =
     AddSettingsPage(SettingsPage::Microphone, "Microphone", [](Ref<RectTransform> place) {
-        constexpr float GRAPH = 560;
+        constexpr float GRAPH = 610;
         constexpr int LETTERS = 46;
         auto page = place->object->Add<SettingsMicrophone>();
         Rows rows(place);
         page->helpText = AddText(rows.Next(150), "Help", "", LETTERS, Align::MiddleCenter);
-        page->graph = AddLevelGraph(rows.Next(GRAPH));
-        AddText(rows.Next(), "Directions", "now  →  earlier", SMALL_SIZE, Align::UpperLeft,
-                QUIET_TEXT);
+        auto below = rows.Next(GRAPH);
+        page->graph = AddLevelGraph(AddRect(below, "Graph"));
         page->loopBack = place->object->Add<AudioSource>();
         page->loopBack->loop = true;
 
         page->androidPermissionBtn =
-            AddButton(rows.Next(BUTTON_HEIGHT), "Allow", "Allow the microphone", ButtonLook::Main);
+            AddButton(AtTop(AddRect(below, "Permission"), 0, BUTTON_HEIGHT), "Allow",
+                      "Allow the microphone", ButtonLook::Main);
         page->androidPermissionBtn->on_click.Bind(
             page, [](SettingsMicrophone&) { Microphone::AskPermission(); });
         page->androidPermissionBtn->object->SetActive(false);

@@ -35,6 +35,7 @@ static const bool COMPONENTS =
 
         page->lines = list.lines;
         page->sample = line;
+        page->noneText = AddListNote(list, "None", "There are no components to put into the model");
         page->placeTool = place->object->Add<T_PlaceComponent>();
         page->placeTool->copyMat = Resource<Material>("Pointers/Green");
     });

@@ -46,13 +46,16 @@ void AddSurroundings(SettingsRendering& page, Ref<RectTransform> beside, Rows& r
 
 static const bool RENDERING =
     AddSettingsPage(SettingsPage::Rendering, "Rendering", [](Ref<RectTransform> place) {
-        constexpr float QUALITY = 250, SNAIL = 42, BESIDE = 14, ABOVE = 8;
+        constexpr float QUALITY = 250, SNAIL = 34, ABOVE = 8;
         auto page = place->object->Add<SettingsRendering>();
         page->beginsGroup = true;
         auto [left, right] = Columns<2>(Fill(AddRect(place, "Look"), 0, QUALITY));
 
         Rows model(left);
         page->followsToggle = AddToggle(model.Next(), "Follow", "As on the desktop");
+        AddHint(page->followsToggle->object,
+                "Edges, fog, and what hides around an open group follow "
+                "the desktop until you change one of them here");
         auto edges = model.Next();
         page->showEdgesToggle =
             AddToggle(Fill(AddRect(edges, "Show"), 0, 0, 200), "Edges", "Show edges");
@@ -63,6 +66,9 @@ static const bool RENDERING =
         page->alphaRestSlider = AddSlider(model.Next(), "Rest", "Opacity of the rest (", 0, 20, 20);
         page->alphaRestSlider->slider->whole = true;
         page->groupsFrameToggle = AddToggle(model.Next(), "Frames", "Frames around groups");
+        AddHint(page->groupsFrameToggle->object,
+                "Red ones around groups, purple ones around components. "
+                "Who points at a frame points at what it holds");
         page->textLabelsToggle = AddToggle(model.Next(), "Labels", "Text labels");
         page->textScaleSlider = AddSlider(model.Next(), "Text Size", "Size of texts (", -8, 8, 0);
 
@@ -109,8 +115,8 @@ static const bool RENDERING =
         AddHint(page->settingSliders[5]->object, "Not available for now on\nstandalone VR devices");
         auto snail = AddRect(page->settingSliders[4]->transform.As<RectTransform>(), "Snail");
         snail->SetAnchors({1, 1}, {1, 1});
-        // Clear of the slider's label and knob.
-        snail->SetOffsets({BESIDE - SNAIL, ABOVE - SNAIL}, {BESIDE, ABOVE});
+        // Clear of the slider's label and knob, and of the next column.
+        snail->SetOffsets({-SNAIL, ABOVE - SNAIL}, {0, ABOVE});
         auto drawing = snail->object->Add<Picture>();
         drawing->texture = signs::Drawing("f 0 1 24 1 20 5 0 5;f 0 4 0 13 4 13 5 4;l 1 13 0.8 19;"
                                           "l 3.5 13 5.5 18.5;d 16 12 7.2;O 16 12 3.6");

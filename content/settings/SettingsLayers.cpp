@@ -64,13 +64,9 @@ static const bool TAGS = AddSettingsPage(SettingsPage::Tags, "Tags", [](Ref<Rect
     page->applyTool->changeMat = Resource<Material>("Settings/Tagged");
 
     page->addLayerPrefab = AddButton(list.content, "Add Tag", "Add tag");
-    page->helpText = AddText(list.content, "Help", "Tags can't be changed in cloud models",
-                             TEXT_SIZE, Align::MiddleCenter, QUIET_TEXT);
-    for (Ref<Component> last :
-         {Ref<Component>(page->addLayerPrefab), Ref<Component>(page->helpText)}) {
-        AtTop(last->transform.As<RectTransform>(), 0, ROW);
-        last->object->SetActive(false);
-    }
+    AtTop(page->addLayerPrefab->transform.As<RectTransform>(), 0, ROW);
+    page->addLayerPrefab->object->SetActive(false);
+    page->helpText = AddListNote(list, "Help", "Tags can't be changed in cloud models");
 });
 
 ENGINE_TEMPLATE("LayersWatch", [](SceneObject& root) { root.Add<LayersWatch>(); })

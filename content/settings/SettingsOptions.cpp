@@ -40,10 +40,16 @@ static const bool OPTIONS =
             AddSlider(snap, "Snap", "Snapping distance (", 0, LARGEST_SNAP, USUAL_SNAP);
         page->snapSlider->slider->whole = true;
         page->roundAlongAxesToggle = AddToggle(round, "Round", "Round distances");
+        AddHint(page->roundAlongAxesToggle->object,
+                "Lengths go in even steps, such as whole centimetres: "
+                "the larger the model stands, the finer they are");
         page->openGroupsNatively = AddDropdown(rows.Next(), "Groups", "Groups are opened",
                                                {"Shared with desktop", "Local to headset"});
         auto [edits, tools] = Columns<2>(rows.Next());
         page->disableEditsToggle = AddToggle(edits, "Edits", "Disable editing");
+        AddHint(page->disableEditsToggle->object,
+                "So that you change nothing by accident: the tools that "
+                "edit the model are off until you allow them again");
         page->enableDisableToolsButton = AddButton(tools, "Tools", "Choose tools...");
         page->enableDisableToolsButton->on_click.Bind(
             page, [](SettingsOptions& options) { options.ChooseTools(); });

@@ -34,9 +34,9 @@ Ref<RectTransform> Cell(Ref<RectTransform> rect, float column, float row, float 
 
 Ref<ButtonWithTransition> AddKey(Ref<RectTransform> board, const std::string& name,
                                  const std::string& label, float column, float row,
-                                 float columns = 1)
+                                 float columns = 1, ButtonLook look = ButtonLook::Plain)
 {
-    auto key = AddBigButton(board, name, label);
+    auto key = AddBigButton(board, name, label, look);
     Cell(key->transform.As<RectTransform>(), column, row, columns);
     return key;
 }
@@ -84,7 +84,7 @@ void parts::AddKeyboard(Ref<RectTransform> board)
     AddLetters(board, 16, 27, 0.5f, 1);
     AddLetters(board, 43, 43, 12.5f, 1);
     AddLetters(board, 30, 40, 0.75f, 2);
-    AddKey(board, "S28", "Enter", 11.75f, 2, 2.75f);
+    AddKey(board, "S28", "Enter", 11.75f, 2, 2.75f, ButtonLook::Main);
     AddShift(board, 0, 3, 2.25f);
     AddLetters(board, 44, 53, 2.25f, 3);
     AddKey(board, "K-back-eat-spaces", "⌫ ␣", 12.25f, 3, 2.25f);

@@ -488,6 +488,15 @@ Ref<ListLine> AddListLine(const ScrollList& list, std::string name, float height
     return line;
 }
 
+Ref<Text> AddListNote(const ScrollList& list, std::string name, std::string words)
+{
+    auto note = AddText(list.content, std::move(name), std::move(words), TEXT_SIZE,
+                        Align::MiddleCenter, QUIET_TEXT);
+    AtTop(note->transform.As<RectTransform>(), 0, ROW);
+    note->object->SetActive(false);
+    return note;
+}
+
 // Moves the knob to the left of the others, and the end of the words before it.
 static Ref<Knob> PlaceInLine(const Ref<ListLine>& line, const Ref<Knob>& knob)
 {

@@ -133,6 +133,8 @@ ScrollList AddScrollList(Ref<RectTransform> parent, std::string name);
 // A sample for lines of that list (MaskVerticalLazyList::AddLine). It doesn't show itself. Long
 // words end in dots before what stands at the line's right edge.
 Ref<ListLine> AddListLine(const ScrollList& list, std::string name, float height = ROW);
+// The sample of a line with quiet words that nobody presses.
+Ref<engine::Text> AddListNote(const ScrollList& list, std::string name, std::string words);
 // At the right edge, beside those added before; shows while a hand is at the line.
 Ref<Knob> AddLineKnob(Ref<ListLine> line, std::string name, std::string sign = "⋯");
 Ref<Knob> AddLineKnob(Ref<ListLine> line, std::string name, Ref<engine::Texture> sign);

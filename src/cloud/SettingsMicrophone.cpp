@@ -101,6 +101,7 @@ void SettingsMicrophone::PreparePanel()
     helpText->text = "Loading...";
     androidPermissionBtn->object->SetActive(false);
     graph->Clear();
+    graph->object->SetActive(false);
     coro_listen = StartTask(Ref<Component>(this), ListenAudio());
 }
 
@@ -141,6 +142,7 @@ Task SettingsMicrophone::ListenAudio()
             page->audio_device_changed = true;
     });
     helpText->text = "Talk; you should hear\nyour own voice.";
+    graph->object->SetActive(true);
     start_delay = DelaySamples(clip->Rate());
     readHead = Microphone::Position();
     do {
@@ -165,7 +167,8 @@ SettingsMicrophone::Found SettingsMicrophone::FindClip()
         return Found::NotYet; // it takes the microphone in a moment
     clip = Microphone::Start(RING, ChooseRate(Microphone::Rates()));
     if (!clip) {
-        helpText->text = "Failed to start microphone capture";
+        helpText->text = "Failed to start microphone capture\n<size=16>\n</size>"
+                         "<size=34>Is one connected? This page tries again by itself</size>";
         return Found::Refused;
     }
     Log::Info("The microphone test has opened the microphone");

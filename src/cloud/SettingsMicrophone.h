@@ -37,7 +37,7 @@ public:
     engine::Ref<engine::Text> helpText;
     engine::Ref<engine::Button> androidPermissionBtn; // while the microphone isn't allowed
     engine::Ref<engine::AudioSource> loopBack;
-    engine::Ref<LevelGraph> graph;
+    engine::Ref<LevelGraph> graph; // while the page listens
 
     static int ChooseRate(std::pair<int, int> lowest_and_highest); // samples a second
     static int DelaySamples(int rate);                             // until one hears oneself

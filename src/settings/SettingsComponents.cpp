@@ -123,6 +123,8 @@ void SettingsComponents::PreparePanel()
             focused_line = line;
     }
     thumbnails = std::move(still_listed);
+    if (lines->ItemsCount() == 0)
+        lines->AddLine<Text>(noneText, [](Text&) {});
     if (focused_line)
         lines->ScrollToBringItemIntoView(*focused_line);
 }

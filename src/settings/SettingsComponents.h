@@ -23,7 +23,8 @@ public:
 
     // ── Set in the template ──
     engine::Ref<MaskVerticalLazyList> lines;
-    engine::Ref<ListLine> sample; // with a RawPicture and a Knob
+    engine::Ref<ListLine> sample;       // with a RawPicture and a Knob
+    engine::Ref<engine::Text> noneText; // a sample, too: in place of components
     engine::Ref<T_PlaceComponent> placeTool;
 
     // "components" and "component_thumbnail"
@@ -67,7 +68,7 @@ private:
     engine::TaskHandle asking;
     uint64_t on_new_model = 0;
 };
-BOOST_DESCRIBE_STRUCT(SettingsComponents, (PageDlg), (lines, sample, placeTool))
+BOOST_DESCRIBE_STRUCT(SettingsComponents, (PageDlg), (lines, sample, noneText, placeTool))
 
 // Hears of the desktop's components from the start on, page or not.
 class ComponentRecords : public engine::Component {
