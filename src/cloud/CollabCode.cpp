@@ -153,6 +153,12 @@ void CollabCode::HintInPopupDialogShowing()
     errorPanel->SetActive(false);
 }
 
+void CollabCode::OnPressedEnter(Ref<InputField>)
+{
+    if (goButtonText->object->Active())
+        GoClicked();
+}
+
 // ── The session ──
 
 void CollabCode::ShowConnecting(bool connecting, const std::string& progress)

@@ -8,8 +8,12 @@
 #include "cloud/CollabSession.h"
 #include "engine/frame/Task.h"
 #include "vrui/DialogWidgets.h"
+#include "vrui/KeyboardManager.h"
 
-class CollabCode : public engine::Component, public ICodePanel, public IHintInPopupDialogShowing {
+class CollabCode : public engine::Component,
+                   public ICodePanel,
+                   public IHintInPopupDialogShowing,
+                   public IPressedEnter {
 public:
     // ── Set in the template ──
     engine::Ref<engine::InputField> codeInputField;
@@ -25,6 +29,7 @@ public:
     void EnterText();                                    // the field has changed
     void GoClicked();
     void HintInPopupDialogShowing() override;
+    void OnPressedEnter(engine::Ref<engine::InputField> field) override;
 
     void DisplayConnectionProgress(const std::string& msg);
     void DisplayError(const std::string& msg);

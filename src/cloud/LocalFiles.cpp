@@ -336,10 +336,8 @@ void LocalFiles::RenameCommand(const LocalFileDesc& fdesc)
 
 Task LocalFiles::DeleteCommand(Ref<LocalFiles> page, LocalFileDesc fdesc)
 {
-    const Ref<Controller> ctrl = PopupDialogCanvas::most_recent_ctrl();
+    const Ref<Controller> ctrl = PopupDialogCanvas::most_recent_ctrl(); // none: the mouse
     co_await NextFrame();
-    if (!ctrl)
-        co_return;
     MessageBoxDialog::Box box;
     box.ctrl = ctrl;
     box.title = "Delete File";

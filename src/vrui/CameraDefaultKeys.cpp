@@ -21,10 +21,13 @@ void CameraDefaultKeys::OnDestroyed()
 
 void CameraDefaultKeys::OnGui(ScreenGui& gui)
 {
+    const auto dialogs = object->Get<PopupVRInputModule>();
+    const bool types = dialogs && dialogs->IsTyping();
     for (const ScreenGui::Input& input : gui.Inputs()) {
         switch (input.kind) {
         case WindowInput::KeyDown:
-            keys_down.insert(input.key);
+            if (!types)
+                keys_down.insert(input.key);
             break;
         case WindowInput::KeyUp:
             keys_down.erase(input.key);
@@ -42,6 +45,9 @@ void CameraDefaultKeys::OnGui(ScreenGui& gui)
             break;
         case WindowInput::Wheel:
             mouse_scroll_wheel += input.delta;
+            break;
+        case WindowInput::Typed:
+        case WindowInput::MouseMove:
             break;
         }
     }

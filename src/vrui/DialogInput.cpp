@@ -2,6 +2,10 @@
 
 #include "core/RunState.h"
 #include "engine/gpu/Window.h"
+#include "engine/ui/Controls.h"
+#include "vrui/KeyboardManager.h"
+#include "vrui/PopupDialog.h"
+#include "vrui/PopupDialogCanvas.h"
 
 using namespace engine;
 
@@ -20,24 +24,46 @@ Ref<SceneObject> ParentOf(Ref<SceneObject> child)
     return parent ? parent->object : Ref<SceneObject>();
 }
 
+bool Holds(const Transform& panel, Vector2 point)
+{
+    const Rect area = dynamic_cast<const RectTransform&>(panel).Area();
+    return point.x >= area.x && point.y >= area.y && point.x <= area.x + area.width &&
+           point.y <= area.y + area.height;
+}
+
+// On the dialog that the eye meets first.
 Hit TopmostAt(Vector2 pixel, const Camera& camera)
 {
     Hit best;
+    auto offer = [&](const Hit& hit) {
+        auto rank = [](const Hit& one) {
+            return std::tuple(-one.distance, one.sorting_layer, one.sorting_order, one.depth);
+        };
+        if (!best.object || rank(hit) > rank(best))
+            best = hit;
+    };
     for (auto& canvas : FindAll<Canvas>()) {
-        if (canvas->mode != CanvasMode::World)
+        const auto panel = canvas->Root()->transform;
+        const auto place = PixelToLocal(pixel, camera, *panel);
+        if (canvas->mode != CanvasMode::World || !place)
             continue;
-        for (auto& graphic : canvas->Graphics()) {
-            if (!graphic->raycast_target || !graphic->Contains(pixel, camera) ||
-                !graphic->Accepts(pixel, camera))
-                continue;
-            const std::tuple key(canvas->sorting_layer, canvas->sorting_order, graphic->Depth());
-            if (best.object &&
-                key <= std::tuple(best.sorting_layer, best.sorting_order, best.depth))
-                continue;
-            best.object = graphic->object;
-            best.canvas = canvas;
-            std::tie(best.sorting_layer, best.sorting_order, best.depth) = key;
+        const Vector3 point = panel->PointToWorld(Vector3(*place, 0));
+        Hit hit{.canvas = canvas,
+                .distance = glm::distance(camera.transform->Position(), point),
+                .sorting_layer = canvas->sorting_layer,
+                .sorting_order = canvas->sorting_order};
+        // Between its buttons, too, a dialog covers those of others.
+        if (canvas->object->Get<PopupDialogCanvas>() && Holds(*panel, *place)) {
+            hit.object = canvas->object;
+            offer(hit);
         }
+        for (auto& graphic : canvas->Graphics())
+            if (graphic->raycast_target && graphic->Contains(pixel, camera) &&
+                graphic->Accepts(pixel, camera)) {
+                hit.object = graphic->object;
+                hit.depth = graphic->Depth();
+                offer(hit);
+            }
     }
     best.pixel = pixel;
     return best;
@@ -106,8 +132,12 @@ void PopupVRInputModule::OnFrame()
         return;
     const std::vector<WindowInput> inputs(Window::Inputs().begin(), Window::Inputs().end());
     for (const WindowInput& input : inputs) {
-        if (input.kind == WindowInput::KeyDown || input.kind == WindowInput::KeyUp)
+        if (input.kind == WindowInput::KeyDown || input.kind == WindowInput::KeyUp ||
+            input.kind == WindowInput::Typed) {
+            if (auto keypad = Keypad())
+                keypad->TypeOnDesk(input);
             continue;
+        }
         MoveTo({input.pixel.x, float(camera->PixelHeight()) - input.pixel.y});
         if (input.kind == WindowInput::Wheel) {
             mouse.scroll = Vector2(input.delta.x, -input.delta.y) * WHEEL_LINE;
@@ -132,11 +162,30 @@ void PopupVRInputModule::MoveTo(Vector2 pixel)
 
 void PopupVRInputModule::Press()
 {
+    ++presses;
     dragging = bool(mouse.hit.object);
+    if (PopupDialog::CloseMenuBeside(mouse.hit.object))
+        return;
+    if (!mouse.hit.object)
+        Select({}); // the keys move the view again
+    else if (auto keypads = mouse.hit.object->Above<KeyboardManager>();
+             !keypads.empty() && keypads.front()->SendKeyPressFrom(mouse.hit.object))
+        return;
     mouse.press_pixel = mouse.pixel;
     mouse.press_hit = mouse.hit;
     mouse.pressed = SendUp(mouse.hit.object, PointerEvent::Down, mouse);
     mouse.dragged = SendUp(mouse.hit.object, PointerEvent::BeginDrag, mouse);
+}
+
+Ref<KeyboardManager> PopupVRInputModule::Keypad() const
+{
+    const auto selected = Selected();
+    const auto field =
+        selected && selected->Active() ? selected->Get<InputField>() : Ref<InputField>();
+    if (!field || !field->Focused())
+        return {};
+    const auto keypads = selected->Above<KeyboardManager>();
+    return keypads.empty() ? Ref<KeyboardManager>() : keypads.front();
 }
 
 void PopupVRInputModule::Release()

@@ -5,6 +5,8 @@
 
 #include "engine/ui/Pointer.h"
 
+class KeyboardManager;
+
 class DialogInputModule : public engine::Component {
 public:
     static engine::Ref<DialogInputModule> Current(); // the latest that runs; none
@@ -15,7 +17,7 @@ public:
 class PopupDialogInputModule : public DialogInputModule {};
 
 // Without a headset, or beside one that has been put down: the desktop's mouse works the dialogs
-// that the main camera sees.
+// that the main camera sees, and its keyboard types where a keypad does.
 class PopupVRInputModule : public DialogInputModule {
 public:
     engine::Ref<engine::SceneObject> enableRealMouseWhenGameObjectAlive;
@@ -24,13 +26,18 @@ public:
     // Then the view doesn't follow the mouse, or its wheel.
     bool IsOverDialog() const { return bool(mouse.entered); }
     bool IsDraggingDialog() const { return dragging; } // since a press on one
+    // Then the view doesn't follow the keys.
+    bool IsTyping() const { return bool(Keypad()); }
+    int Presses() const { return presses; } // so far
 
 private:
+    engine::Ref<KeyboardManager> Keypad() const; // whose field has the focus; none
     void MoveTo(engine::Vector2 pixel);
     void Press();
     void Release();
     engine::Pointer mouse;
     bool dragging = false;
+    int presses = 0;
 };
 BOOST_DESCRIBE_STRUCT(DialogInputModule, (engine::Component), ())
 BOOST_DESCRIBE_STRUCT(PopupDialogInputModule, (DialogInputModule), ())

@@ -4,6 +4,7 @@
 #include "engine/frame/Log.h"
 #include "engine/platform/Numbers.h"
 #include "engine/platform/Text.h"
+#include "vrui/DialogInput.h"
 #include "vrui/DialogWidgets.h"
 #include "vrui/KeyboardVRInput.h"
 #include "vrui/PopupDialogCanvas.h"
@@ -188,7 +189,37 @@ void KeyboardManager::SendKeyEnter(Ref<InputField> input_field)
             receiver->OnPressedEnter(input_field);
 }
 
+bool KeyboardManager::HasKey(int scan_code) const
+{
+    return std::ranges::any_of(
+        key_infos, [&](const auto& entry) { return entry.second.scan_code == scan_code; });
+}
+
+void KeyboardManager::TypeOnDesk(const WindowInput& input)
+{
+    const Ref<InputField> field = Receiver();
+    KeyInfo key;
+    if (input.kind == WindowInput::Typed)
+        key.key_insert = input.text;
+    else if (input.kind == WindowInput::KeyDown && input.key == "backspace")
+        key.scan_code = HasKey(SCAN_BACKSPACE) ? SCAN_BACKSPACE : SCAN_BACKSPACE_EAT_SPACES;
+    else if (input.kind == WindowInput::KeyDown &&
+             (input.key == "return" || input.key == "keypad enter"))
+        return SendKeyEnter(field);
+    else
+        return;
+    SendKeyPressInto(field, key);
+}
+
 // ── Shift, AltGr and accents ──
+
+namespace {
+int MousePresses()
+{
+    const auto mouse = DialogInputModule::Current().As<PopupVRInputModule>();
+    return mouse ? mouse->Presses() : 0;
+}
+} // namespace
 
 void KeyboardManager::SetShiftMode(ShiftMode shift_mode)
 {
@@ -241,6 +272,7 @@ Task KeyboardManager::HoldShiftKey(Ref<KeyboardManager> manager, Ref<GraphicWith
     for (auto& hand : Controller::GetControllers())
         if (hand)
             pressed[size_t(hand->index())] = hand->triggerPressed();
+    const int mouse_presses = MousePresses();
     bool interrupted = false;
     while (!interrupted) {
         co_await NextFrame();
@@ -248,7 +280,7 @@ Task KeyboardManager::HoldShiftKey(Ref<KeyboardManager> manager, Ref<GraphicWith
             co_return;
         if (manager->currently_held_shift_key != shift_key)
             break; // another one took its place
-        interrupted = !shift_key->object->Active();
+        interrupted = !shift_key->object->Active() || MousePresses() != mouse_presses;
         for (auto& hand : Controller::GetControllers()) {
             if (!hand || hand->triggerPressed() == pressed[size_t(hand->index())])
                 continue;

@@ -3,7 +3,8 @@
 // scan code is a key of the layout, "K-" and a text types that text ("back", "back-eat-spaces" and
 // "clear" edit), "SShift" and "SAltGr" are graphics that change what the others type.
 //
-// The dialog's canvas offers every press here before it raises pointer events.
+// The dialog's canvas offers every press here before it raises pointer events, and so does the
+// mouse. Without a headset the keyboard on the desk types here as well.
 
 #include "engine/frame/Task.h"
 #include "engine/ui/Controls.h"
@@ -35,6 +36,7 @@ public:
     bool SendKeyPressFrom(engine::Ref<engine::SceneObject> target);
     void SendKeyPressInto(engine::Ref<engine::InputField> input_field, KeyInfo& info);
     void SendKeyEnter(engine::Ref<engine::InputField> input_field);
+    void TypeOnDesk(const engine::WindowInput& input);
 
     void SetShiftMode(ShiftMode shift_mode);
     void ShiftPointerDown(engine::Ref<GraphicWithClick> shift_key, ShiftMode shift_mode);
@@ -53,6 +55,7 @@ private:
     static engine::Task HoldShiftKey(engine::Ref<KeyboardManager> manager,
                                      engine::Ref<GraphicWithClick> shift_key);
     engine::Ref<engine::InputField> Receiver() const;
+    bool HasKey(int scan_code) const;
     void ShowLabel(KeyInfo& key);
     void Blink(uint64_t button);
     engine::Task CoUpdate(uint64_t button);

@@ -8,12 +8,12 @@ using namespace engine;
 ENGINE_COMPONENT(PopulationDlg)
 
 namespace {
-void HideCursorAbove(const Ref<Transform>& anchor, Controller& ctrl)
+void HideCursorAbove(const Ref<Transform>& anchor, Ref<Controller> ctrl)
 {
     auto canvases =
         anchor ? anchor->object->Above<PopupDialogCanvas>() : std::vector<Ref<PopupDialogCanvas>>();
-    if (!canvases.empty())
-        canvases[0]->HideCursor(ctrl);
+    if (ctrl && !canvases.empty())
+        canvases[0]->HideCursor(*ctrl);
 }
 } // namespace
 
@@ -38,12 +38,12 @@ Task PopulationDlg::ShowMenuCoroutine(std::vector<PopupMenuItem> cmds, bool posi
     const Ref<PopulationDlg> dialog = this;
     const Ref<Controller> ctrl = PopupDialogCanvas::most_recent_ctrl();
     co_await NextFrame();
-    if (!dialog || !ctrl)
+    if (!dialog)
         co_return;
     const auto anchor = dialog->InFrontOf();
     PopupMenu::ShowPopup(ctrl, cmds, position_on_first_item ? -0.02f : 0, true, anchor,
                          position_on_first_item);
-    HideCursorAbove(anchor, *ctrl);
+    HideCursorAbove(anchor, ctrl);
 }
 
 Task PopulationDlg::ShowTextKeypadCoroutine(Ref<Controller> ctrl, std::string title_text,
@@ -52,9 +52,9 @@ Task PopulationDlg::ShowTextKeypadCoroutine(Ref<Controller> ctrl, std::string ti
 {
     const Ref<PopulationDlg> dialog = this;
     co_await NextFrame();
-    if (!dialog || !ctrl)
+    if (!dialog)
         co_return;
     const auto anchor = dialog->InFrontOf();
     TextKeypad::OpenKeypad(ctrl, title_text, initial_text, on_set_text, anchor);
-    HideCursorAbove(anchor, *ctrl);
+    HideCursorAbove(anchor, ctrl);
 }

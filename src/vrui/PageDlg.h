@@ -13,7 +13,8 @@ public:
     // Hidden at once, though the objects end only with the frame.
     static void DestroyContent(engine::Transform& transform);
 
-    // Both tasks begin in the next frame, when the click that asked for them is over.
+    // Both tasks begin in the next frame, when the click that asked for them is over. No hand: the
+    // mouse has clicked.
     engine::Task ShowMenuCoroutine(std::vector<PopupMenuItem> cmds, bool position_on_first_item);
     engine::Task ShowTextKeypadCoroutine(engine::Ref<Controller> ctrl, std::string title_text,
                                          std::string initial_text,

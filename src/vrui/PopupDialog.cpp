@@ -100,6 +100,7 @@ void PopupDialog::ShowDialog(const DialogPlace& place, AutoClose auto_close,
     if (!isModal)
         return;
     CloseExistingTemporaryDialog();
+    closes_by_itself = auto_close != AutoClose::None;
     const bool inv = auto_close == AutoClose::Trigger;
     for (auto& ctrl : Controllers(Pelmora::GetControllers())) {
         if (!ctrl)
@@ -166,6 +167,16 @@ void PopupDialog::OnDestroyed()
 }
 
 // --- Menus that close by themselves
+
+bool PopupDialog::CloseMenuBeside(Ref<SceneObject> pressed)
+{
+    const auto menu = temporary_dialog();
+    if (!menu || !menu->closes_by_itself ||
+        (pressed && pressed->transform->IsUnder(menu->transform)))
+        return false;
+    menu->DoCloseDialog();
+    return true;
+}
 
 bool PopupDialog::_MenuPressed(Controller& ctrl, bool inv)
 {

@@ -35,6 +35,8 @@ public:
     void MovePanelToInitialPosition(const DialogPlace& place);
     // At the end of the frame: a button may call it on the dialog in which it stands.
     void DoCloseDialog();
+    // For a press of the mouse: an open menu goes unless that object is part of it. True: it went.
+    static bool CloseMenuBeside(engine::Ref<engine::SceneObject> pressed);
 
     static engine::Ref<PopupDialog> temporary_dialog(); // the open modal dialog, or none
     static bool CloseExistingTemporaryDialog();         // true: there was one
@@ -47,6 +49,7 @@ public:
     void OnDestroyed() override;
 
 private:
+    bool closes_by_itself = false;
     engine::Task FollowMenuOnController(engine::Ref<Controller> follow_ctrl, bool inv,
                                         bool menu_initially_pressed);
 };

@@ -3,6 +3,7 @@
 #include "engine/physics/Physics.h"
 #include "vrui/DialogInput.h"
 #include "vrui/DialogsTest.h"
+#include "vrui/PageDlg.h"
 
 using namespace engine;
 
@@ -10,14 +11,25 @@ namespace {
 
 class Widgets : public DialogsTest {
 protected:
-    Widgets()
+    Widgets() : panel(Open(true)) {}
+    static Ref<RectTransform> Open(bool modal)
     {
         auto root = SceneObject::Create("Sample");
         root->SetActive(false);
         root->transform->SetLocalPosition({0, 1.3f, 0.5f});
-        panel = parts::BeginDialog(*root, {600, 400}, {.modal = true});
+        auto opened = parts::BeginDialog(*root, {600, 400}, {.modal = modal});
         root->SetActive(true);
         root->Get<PopupDialog>()->ShowDialog({});
+        return opened;
+    }
+    static void ClickByMouse(Vector3 place)
+    {
+        const auto camera = Camera::Main();
+        Vector2 pixel = camera->ToPixel(place);
+        pixel.y = float(camera->PixelHeight()) - pixel.y;
+        Window::Feed({.kind = WindowInput::MouseDown, .pixel = pixel});
+        Window::Feed({.kind = WindowInput::MouseUp, .pixel = pixel});
+        Frames(2);
     }
     Ref<RectTransform> panel;
 };
@@ -113,17 +125,38 @@ TEST_F(Widgets, TheMouseWorksOnlyWhileItMay)
     button->on_click.Add([&] { ++clicks; });
     auto module = SceneObject::Create("Mouse")->Add<PopupVRInputModule>();
     Frames();
-    auto click = [&] {
-        const auto camera = Camera::Main();
-        Vector2 pixel = camera->ToPixel(Middle(button->object));
-        pixel.y = float(camera->PixelHeight()) - pixel.y;
-        Window::Feed({.kind = WindowInput::MouseDown, .pixel = pixel});
-        Window::Feed({.kind = WindowInput::MouseUp, .pixel = pixel});
-        Frames(2);
-    };
-    click();
+    ClickByMouse(Middle(button->object));
     EXPECT_EQ(clicks, 0);
     module->enableRealMouseWhenGameObjectAlive = SceneObject::Create("Headset is put down");
-    click();
+    ClickByMouse(Middle(button->object));
     EXPECT_EQ(clicks, 1);
+}
+
+TEST_F(Widgets, WithoutHandsTheMouseOpensAKeypadAndTheKeyboardTypesThere)
+{
+    auto module = SceneObject::Create("Mouse")->Add<PopupVRInputModule>();
+    module->enableRealMouseWhenGameObjectAlive = module->object;
+    DestroyNow(panel->Parent()->object);
+    panel = Open(false);
+    auto dialog = panel->object->Add<PopulationDlg>();
+    auto button = parts::AddButton(panel, "Button", "Name");
+    int clicks = 0;
+    std::string entered;
+    button->on_click.Add([&] {
+        ++clicks;
+        StartTask(dialog, dialog->ShowTextKeypadCoroutine(
+                              {}, "Name", "", [&](const std::string& text) { entered = text; }));
+    });
+    Frames(6);
+    ClickByMouse(Middle(button->object));
+    Frames(6);
+    ClickByMouse(Middle(button->object)); // the keypad is before it now
+    EXPECT_EQ(clicks, 1);
+
+    ClickByMouse(Middle(ButtonWith("q")));
+    Window::Feed({.kind = WindowInput::Typed, .text = "Zoë"});
+    for (const char* key : {"backspace", "return"})
+        Window::Feed({.kind = WindowInput::KeyDown, .key = key});
+    Frames(2);
+    EXPECT_EQ(entered, "qZo");
 }

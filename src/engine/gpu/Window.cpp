@@ -46,9 +46,11 @@ void Hear(const SDL_Event& event)
         break;
     case SDL_KEYDOWN:
     case SDL_KEYUP:
-        if (!event.key.repeat)
-            add({.kind = event.type == SDL_KEYDOWN ? Input::KeyDown : Input::KeyUp,
-                 .key = KeyName(event.key.keysym.sym)});
+        add({.kind = event.type == SDL_KEYDOWN ? Input::KeyDown : Input::KeyUp,
+             .key = KeyName(event.key.keysym.sym)});
+        break;
+    case SDL_TEXTINPUT:
+        add({.kind = Input::Typed, .text = event.text.text});
         break;
     case SDL_MOUSEBUTTONDOWN:
     case SDL_MOUSEBUTTONUP:
@@ -64,6 +66,8 @@ void Hear(const SDL_Event& event)
                  .button = button,
                  .pixel = {event.motion.x, event.motion.y},
                  .delta = {event.motion.xrel, event.motion.yrel}});
+        } else {
+            add({.kind = Input::MouseMove, .pixel = {event.motion.x, event.motion.y}});
         }
         break;
     case SDL_MOUSEWHEEL: {

@@ -10,8 +10,9 @@
 namespace engine {
 
 struct WindowInput {
-    enum Kind { KeyDown, KeyUp, MouseDown, MouseUp, MouseDrag, Wheel } kind;
-    std::string key;  // "w", "left shift", "up", "keypad 8"
+    enum Kind { KeyDown, KeyUp, Typed, MouseDown, MouseUp, MouseDrag, MouseMove, Wheel } kind;
+    std::string key;  // "w", "left shift", "up", "keypad 8"; a held one goes down again and again
+    std::string text; // what keys have typed, as the person's keyboard is laid out
     int button = 0;   // 0 left, 1 right, 2 middle
     Vector2 pixel{0}; // where the mouse is; y runs down
     Vector2 delta{0}; // of a drag in pixels, of the wheel in lines, towards the person
