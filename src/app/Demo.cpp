@@ -8,63 +8,16 @@
 #include <spawn.h>
 #include <sys/wait.h>
 
-#include "app/Snapshot.h"
-#include "core/Offered.h"
+#include "app/FirstLook.h"
 #include "engine/frame/Drive.h"
 #include "engine/frame/Frame.h"
 #include "engine/platform/Files.h"
-#include "engine/xr/Xr.h"
-#include "link/NetworkConn.h"
-#include "link/SplashScreen.h"
-#include "model/INavigationSide.h"
-#include "model/Model.h"
 
 using namespace engine;
 
 namespace {
 
 constexpr double LONGEST_LOAD = 120; // seconds of real time
-
-bool ModelIsThere()
-{
-    for (auto& link : FindAll<NetworkConn>(true))
-        for (auto& splash : FindAll<SplashScreen>(true))
-            return link->model_is_updating == false &&
-                   splash->Level() <= SplashScreen::ShowLevel::Ready;
-    return false;
-}
-
-bool ModelHasItsPlace()
-{
-    auto navigation = Offered<INavigationSide>();
-    return navigation &&
-           navigation->TeleportsSinceLastClear() != INavigationSide::Teleports::NotYet;
-}
-
-SnapshotFrom WholeModelInView(float field_of_view)
-{
-    Bounds bounds = FindAll<Model>().at(0)->GetWorldBoundsIncludingY0();
-    SnapshotFrom from;
-    Vector3 ahead = Normalized({-0.5f, -0.45f, 0.75f});
-    from.field_of_view = field_of_view;
-    from.place.rotation = Look(ahead);
-    const float distance = 0.95f / std::tan(glm::radians(field_of_view) / 2);
-    from.place.position = bounds.center - ahead * (glm::length(bounds.extents) * distance);
-    return from;
-}
-
-// A new model stands in the middle of the room, where most people do as well.
-void PutBefore(const Transform& head)
-{
-    constexpr float FREE = 0.35f; // metres between the person and the model's edge
-    Model& model = *FindAll<Model>().at(0);
-    const Bounds bounds = model.GetWorldBoundsIncludingY0();
-    const Vector3 ahead = Normalized(head.Forward() * Vector3(1, 0, 1));
-    const float half = glm::dot(glm::abs(ahead), bounds.extents);
-    const Vector3 way = head.Position() + ahead * (half + FREE) - bounds.center;
-    model.transform->SetPosition(model.transform->Position() + way * Vector3(1, 0, 1));
-    model.MovedOrScaled(false, true);
-}
 
 } // namespace
 
@@ -91,26 +44,6 @@ DemoDesktop::~DemoDesktop()
 {
     kill(process, SIGTERM);
     waitpid(process, nullptr, 0);
-}
-
-void LookAtDemo()
-{
-    static Event<>::Token waiting = 0;
-    waiting = Frame::before_render.Add([] {
-        auto camera = Camera::Main();
-        if (!camera || !ModelIsThere())
-            return;
-        if (TheDevice().Present()) {
-            if (!TheDevice().Head().tracked || !ModelHasItsPlace())
-                return;
-            PutBefore(*camera->transform);
-        } else {
-            const auto place = WholeModelInView(camera->field_of_view).place;
-            camera->transform->SetPosition(place.position);
-            camera->transform->SetRotation(place.rotation);
-        }
-        Frame::before_render.Remove(waiting);
-    });
 }
 
 bool SaveDemoPicture(const char* file)

@@ -12,9 +12,6 @@ private:
     int process;
 };
 
-// With a display: once the model is there, moves the window's camera to where all of it can be
-// seen. With a headset nobody can be moved: the model comes, and stands before the person.
-void LookAtDemo();
 // Where there is no display: runs frames until the model is there, and saves a picture of it.
 // Throws when it doesn't come.
 bool SaveDemoPicture(const char* file);

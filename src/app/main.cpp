@@ -4,6 +4,7 @@
 #include <iostream>
 
 #include "app/Demo.h"
+#include "app/FirstLook.h"
 #include "app/Start.h"
 #include "engine/frame/Frame.h"
 #include "engine/gpu/Window.h"
@@ -52,8 +53,7 @@ int main(int count, char** values)
             if (SaveDemoPicture(DEMO_PICTURE))
                 std::cout << "There is no display. The picture is in " << DEMO_PICTURE << ".\n";
         } else {
-            if (demo)
-                LookAtDemo();
+            const FirstLook first_look(demo);
             Frame::Run();
         }
         return 0;

@@ -5,6 +5,7 @@
 #include "core/SceneLoader.h"
 #include "link/NetworkConn.h"
 #include "vrui/MessageBoxDialog.h"
+#include "vrui/PopupDialogCanvas.h"
 
 using namespace engine;
 
@@ -35,20 +36,31 @@ void FirstScreen::CloseCloudModelDialog()
     PopupDialogsContainer::CloseDialog<CloudModelDlg>();
 }
 
+DialogPlace FirstScreen::BeforeHead()
+{
+    // Metres. It is taller than a message box, and leaves those in front of it free.
+    constexpr float HIGHER = 0.06f, BEHIND_BOXES = 0.06f;
+    const auto place = MessageBoxDialog::BeforeHead()->transform;
+    place->SetPosition(place->Position() + Vector3(0, HIGHER, 0));
+    return {.move_closer = -BEHIND_BOXES, .in_front_of = place};
+}
+
+// Called twice a second while there is no model.
 void FirstScreen::AutoShowCloudModel()
 {
     constexpr float PATIENCE = 5; // seconds for a desktop that has connected to send its model
-    // Metres. It is taller than a message box, and leaves those in front of it free.
-    constexpr float HIGHER = 0.06f, BEHIND_BOXES = 0.06f;
+    constexpr float REACH = 1.5f; // metres from the head
+    if (opened_by_itself &&
+        sight.IsLost({.center = opened_by_itself->Canvas()->transform->Position()}, REACH))
+        opened_by_itself->MovePanelToInitialPosition(BeforeHead());
     const bool model_comes = SceneLoader::Get<NetworkConn>()->IsConnectedForEdits() &&
                              Timed::time() - closed_for_desktop < PATIENCE;
     const bool joins_session = bool(Offered<ICodePanel>());
     if (CloudModelDlg::Current() || CloudIdentity::LoadingModelStarted() || model_comes ||
         joins_session)
         return;
-    const auto place = MessageBoxDialog::BeforeHead()->transform;
-    place->SetPosition(place->Position() + Vector3(0, HIGHER, 0));
-    auto dialog = CloudModelDlg::Open({.move_closer = -BEHIND_BOXES, .in_front_of = place});
+    auto dialog = CloudModelDlg::Open(BeforeHead());
+    sight = {};
     for (auto& button : dialog->object->Below<Button>(true))
         if (button->object->name == "Close")
             button->object->SetActive(false); // there is nothing behind it

@@ -7,6 +7,7 @@
 #include "standalone/IUpperSides.h"
 #include "tools/selecting/IUpperCommands.h"
 #include "vrui/PopupDialog.h"
+#include "vrui/Sight.h"
 #include "vrui/UserSide.h"
 
 class FirstScreen : public IConnectionDialogs, public ICloudModelCmd, public ILocalFileList {
@@ -21,8 +22,10 @@ public:
     void UpdatedLocalFiles() override;
 
 private:
+    static DialogPlace BeforeHead();
     void CloudModelEnded(const std::string& why);
     engine::Ref<PopupDialog> opened_by_itself;
+    Sight sight; // of that dialog
     Timed::Time closed_for_desktop = Timed::Time::NegativeInfinity;
     uint64_t model_begins = 0, cloud_model_ended = 0;
 };

@@ -5,6 +5,7 @@
 #include "vrui/Pelmora.h"
 #include "vrui/PopupDialogCanvas.h"
 #include "vrui/PopupDialogsContainer.h"
+#include "vrui/Sight.h"
 
 using namespace engine;
 
@@ -13,30 +14,14 @@ ENGINE_COMPONENT(MessageBoxDialog)
 namespace {
 
 constexpr float AHEAD = 0.51f, BELOW = 0.15f; // metres from the head
-constexpr float STEEPEST = 0.2f;              // of a look direction's length 1
 constexpr float HIGHEST_TEXT = 1000;          // canvas units
-
-// Where the head looks, nearly level.
-Vector3 LookDirection(const Transform& head)
-{
-    const Vector3 forward = head.Forward();
-    if (std::abs(forward.y) <= STEEPEST)
-        return forward;
-    Vector3 heading(forward.x, 0, forward.z);
-    if (glm::length(heading) < 1e-3f) { // straight up or down: where the face would look
-        heading = head.Up() * (forward.y < 0 ? 1.0f : -1.0f);
-        heading.y = 0;
-    }
-    return Normalized(heading) * std::sqrt(1 - STEEPEST * STEEPEST) +
-           Vector3(0, std::copysign(STEEPEST, forward.y), 0);
-}
 
 } // namespace
 
 Ref<SceneObject> MessageBoxDialog::BeforeHead()
 {
     const auto head = Pelmora::GetHeadTransform();
-    const Vector3 direction = LookDirection(*head);
+    const Vector3 direction = LookDirection();
     auto anchor = SceneObject::Create("temp");
     anchor->transform->SetPosition(head->Position() + AHEAD * direction - Vector3(0, BELOW, 0));
     anchor->transform->SetRotation(Look(direction));
