@@ -1,6 +1,8 @@
 // quorvane: the program on a desktop computer or a headset.
 
+#include <atomic>
 #include <csignal>
+#include <ctime>
 #include <iostream>
 
 #include "app/Demo.h"
@@ -13,6 +15,22 @@
 using namespace engine;
 
 namespace {
+
+// Only marks the end: the frame that runs is finished, and everything is saved. When a headset's
+// software hangs, that frame never ends: whoever asks again after a while ends the program at once.
+void AskToEnd(int signal)
+{
+    constexpr std::time_t PATIENCE = 5; // seconds; one who closes a terminal sends several signals
+    static std::atomic<std::time_t> asked = 0;
+    const std::time_t now = std::time(nullptr);
+    if (asked == 0)
+        asked = now;
+    if (now - asked >= PATIENCE) {
+        std::signal(signal, SIG_DFL);
+        std::raise(signal);
+    }
+    Frame::Quit();
+}
 
 constexpr const char* DEMO_PICTURE = "quorvane.png";
 constexpr const char* HELP = R"(quorvane [ARGUMENT...]
@@ -27,10 +45,10 @@ constexpr const char* HELP = R"(quorvane [ARGUMENT...]
 
 int main(int count, char** values)
 {
-    // Only marks the end: the frame that runs is finished, and everything is saved. The second
-    // comes when somebody closes the terminal; the log may then have nobody left to read it.
+    // The second comes when somebody closes the terminal; the log may then have nobody left to
+    // read it.
     for (int signal : {SIGINT, SIGHUP, SIGTERM})
-        if (std::signal(signal, [](int) { Frame::Quit(); }) == SIG_IGN)
+        if (std::signal(signal, AskToEnd) == SIG_IGN)
             std::signal(signal, SIG_IGN); // as nohup wants it
     std::signal(SIGPIPE, SIG_IGN);
     try {

@@ -123,11 +123,14 @@ TEST_F(OpenXr, ATremblingFingerDoesNotClick)
     EXPECT_EQ(Reported("pulse").back()["strength"], 1);
 }
 
-TEST_F(OpenXr, KnowsTheBoundaryAsSoonAsThereIsOne)
+TEST_F(OpenXr, AsksForTheBoundaryOnceAndKnowsItAsSoonAsThereIsOne)
 {
     Say({{"bounds", Json::array()}});
-    Frames(1);
-    EXPECT_TRUE(TheDevice().Boundary().empty());
+    Frames(3); // until the headset has told all of its news
+    const size_t asked = Reported("bounds").size();
+    for (int i = 0; i < 5; ++i, Frames(1))
+        EXPECT_TRUE(TheDevice().Boundary().empty());
+    EXPECT_EQ(Reported("bounds").size(), asked + 1);
     Say({{"bounds", {2, 3}}});
     Frames(1);
     EXPECT_THAT(TheDevice().Boundary(),

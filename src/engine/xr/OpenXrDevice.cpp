@@ -57,7 +57,11 @@ public:
     }
     std::vector<Vector3> Boundary() override
     {
-        return session ? session->Boundary() : std::vector<Vector3>();
+        if (!session)
+            return {};
+        if (!boundary)
+            boundary = session->Boundary();
+        return *boundary;
     }
     void SetBlend(Blend mode) override { wanted_blend = mode; }
     Blend CurrentBlend() const override
@@ -91,6 +95,8 @@ private:
     void Lose();
     void SetFocused(bool on)
     {
+        if (on)
+            boundary.reset(); // the person may have drawn it meanwhile
         if (std::exchange(focused, on) != on)
             Frame::on_focus(on);
     }
@@ -111,6 +117,9 @@ private:
     std::optional<XrTime> last_picture;   // when the last frame's was to be seen
     std::deque<XrEventDataBuffer> events; // not yet taken
     std::optional<XrTime> recentered;     // the room's middle is another one from then on
+    // None: to be asked for. Whoever needs one asks in each frame while there is none, and some
+    // runtimes complain each time.
+    std::optional<std::vector<Vector3>> boundary;
     double next_attempt = 0;
     Blend wanted_blend = Blend::Opaque;
     mutable bool blend_refused = false;
@@ -149,6 +158,7 @@ void OpenXrDevice::Disconnect()
     Display::seen = false;
     last_picture.reset();
     recentered.reset();
+    boundary.reset();
     events.clear();
 }
 
@@ -190,11 +200,13 @@ void OpenXrDevice::CollectEvents()
         const XrResult result = xrPollEvent(runtime->instance, &event);
         if (!runtime->Ok(result, "xrPollEvent") || result == XR_EVENT_UNAVAILABLE)
             return;
-        if (event.type == XR_TYPE_EVENT_DATA_REFERENCE_SPACE_CHANGE_PENDING)
+        if (event.type == XR_TYPE_EVENT_DATA_REFERENCE_SPACE_CHANGE_PENDING) {
             recentered =
                 reinterpret_cast<const XrEventDataReferenceSpaceChangePending&>(event).changeTime;
-        else
+            boundary.reset();
+        } else {
             events.push_back(event);
+        }
     }
 }
 

@@ -51,6 +51,7 @@ struct Session {
     std::array<XrView, 2> views{}; // as last told
     XrTime views_time = 0;
     XrSpace views_space = XR_NULL_HANDLE;
+    std::vector<double> bounds; // as last told
 };
 
 struct Runtime {
@@ -478,6 +479,7 @@ XrResult XRAPI_CALL BoundsRect(XrSession, XrReferenceSpaceType type, XrExtent2Df
 {
     MUST_LIVE;
     const auto& size = The().script.bounds;
+    The().script.Report({{"bounds", size}});
     if (type != XR_REFERENCE_SPACE_TYPE_STAGE || size.size() != 2) {
         *bounds = {0, 0};
         return XR_SPACE_BOUNDS_UNAVAILABLE;
@@ -655,6 +657,8 @@ XrResult XRAPI_CALL WaitFrame(XrSession, const XrFrameWaitInfo*, XrFrameState* s
         session.time = std::max(session.time, (earliest / FRAME_TIME + 1) * FRAME_TIME);
         std::this_thread::sleep_for(std::chrono::nanoseconds(session.time - FRAME_TIME - earliest));
     }
+    if (std::exchange(session.bounds, r.script.bounds) != r.script.bounds)
+        r.script.recenterings.push_back(r.origin); // a new boundary comes with the same event
     for (const Pose& place : std::exchange(r.script.recenterings, {})) {
         r.origin = place;
         XrEventDataReferenceSpaceChangePending event{
