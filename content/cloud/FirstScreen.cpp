@@ -201,7 +201,8 @@ ENGINE_TEMPLATE("Dialogs/CloudModelDlg", [](SceneObject& root) {
     AddTabs(AtTop(AddRect(page, "Tabs"), LINK + GAP, TAB), dialog);
     dialog->statusBarText = AddWords(card, "Status", "", TEXT_SIZE, Align::MiddleLeft, QUIET_TEXT);
     AtTop(dialog->statusBarText->transform.As<RectTransform>(), 10, STATUS, INSET, HELP + INSET);
-    dialog->statusBarText->style.rich = false;
+    dialog->statusBarText->style.rich = dialog->statusBarText->style.wrap = false;
+    dialog->statusBarText->style.dots = true;
 
     auto body = [&](const char* name) {
         return Fill(AddRect(card, name), INSET, INSET, INSET, STATUS + 14);

@@ -29,7 +29,7 @@ struct Identity {
     std::optional<std::string> user_name;
     std::shared_ptr<CloudSession> session;
     Timed::Time last_reconnect_attempt = Timed::Time::NegativeInfinity;
-    bool loading_model_started = false;
+    std::optional<Timed::Time> model_chosen; // until its loading fails
     Event<> session_changed, models_changed, connection_error;
     Event<const std::string&> cloud_model_ended;
 };
@@ -217,6 +217,17 @@ void CloudIdentity::UpdateModelList(const CloudSession& from, const ModelList& n
 
 // ── Cloud models ──
 
+namespace {
+// Some clouds greet and then say nothing. Whoever has waited long enough chooses anew.
+Task GiveUpSilentModel(Timed::Time chosen)
+{
+    constexpr double PATIENCE = 30; // seconds
+    co_await Seconds(PATIENCE);
+    if (identity->model_chosen == chosen && !SceneLoader::Get<Model>()->geometry)
+        CloudIdentity::EndCloudModel("Connection error");
+}
+} // namespace
+
 void CloudIdentity::OpenCloudModel(const ModelDesc& model)
 {
     const std::string base = Settings::Get("cloud_base_url"); // a desktop may have named another
@@ -226,21 +237,22 @@ void CloudIdentity::OpenCloudModel(const ModelDesc& model)
         if (CloudNetworking::IsValidRemoteModel(base, url)) {
             CollabSession::Stop(); // or one that hasn't begun yet would replace the model
             SceneLoader::Get<NetworkConn>()->LoadRemoteModel(url, base, name);
-        } else { // nobody has named a cloud
-            EndCloudModel("Connection error");
+        } else {
+            EndCloudModel(RecordChannel::NO_SERVER);
         }
     });
-    identity->loading_model_started = true;
+    identity->model_chosen = Timed::time();
+    SceneLoader::StartCustomCoroutine(GiveUpSilentModel(*identity->model_chosen));
 }
 
 bool CloudIdentity::LoadingModelStarted()
 {
-    return identity->loading_model_started;
+    return identity->model_chosen.has_value();
 }
 
 void CloudIdentity::EndCloudModel(const std::string& why)
 {
-    identity->loading_model_started = false;
+    identity->model_chosen.reset();
     identity->cloud_model_ended(why);
 }
 

@@ -54,7 +54,7 @@ BOOST_DESCRIBE_STRUCT(RegisterAnswer, (), (result))
 std::string FailureOf(const HttpReply& reply) // for people; empty: there was none
 {
     const bool has_server = !Settings::Get("cloud_base_url").empty();
-    return reply.error.empty() || has_server ? reply.error : "No cloud server is set up.";
+    return reply.error.empty() || has_server ? reply.error : RecordChannel::NO_SERVER;
 }
 
 std::string ShortIdIn(const HttpReply& reply) // empty: there is none
@@ -121,8 +121,10 @@ void CloudModelDlg::Listen()
                      with_dialog([](CloudModelDlg& d) { d.RefreshSessionBtn(); })),
                  CloudIdentity::ModelsChanged().Add(
                      with_dialog([](CloudModelDlg& d) { d.RefreshDialog(); })),
-                 CloudIdentity::ConnectionError().Add(
-                     with_dialog([](CloudModelDlg& d) { d.ShowStatus("Connection error"); }))};
+                 CloudIdentity::ConnectionError().Add(with_dialog([](CloudModelDlg& d) {
+                     d.ShowStatus(CloudSession::Server().empty() ? RecordChannel::NO_SERVER
+                                                                 : "Connection error");
+                 }))};
 }
 void CloudModelDlg::OnDestroyed()
 {
@@ -176,7 +178,10 @@ void CloudModelDlg::RefreshDialog()
     emptyText->text = "";
     if (current_page == Demo) {
         AddModels(models.demo_models);
-        emptyText->text = "No demo models yet.\nThey come as soon as the cloud can be reached.";
+        emptyText->text =
+            CloudSession::Server().empty()
+                ? RecordChannel::NO_SERVER
+                : "No demo models yet.\nThey come as soon as the cloud can be reached.";
     } else if (to_be_linked) {
         ShowShortCode();
     } else if (current_page == Account) {
@@ -428,20 +433,22 @@ void CloudModelDlg::ShowMoreInfo(const std::string& title, const std::string& te
 {
     MessageBoxDialog::Box box;
     box.title = title;
-    box.text = "This is for communicating with SketchUp on a PC/Mac.  Install the Quorvane "
-               "extension:\n" +
-               Settings::Get("download_page") + "\n\n" + text;
+    box.text = "This is for communicating with SketchUp on a PC/Mac.";
+    if (const std::string page = Settings::Get("download_page"); !page.empty())
+        box.text += "  Install the Quorvane extension:\n" + page;
+    box.text += "\n\n" + text;
     box.in_front_of = InFrontOf()->object;
     MessageBoxDialog::OpenInToolbar(box);
 }
 
 void CloudModelDlg::ClickMoreInfo1()
 {
+    const std::string site = Settings::Get("cloud_site");
     ShowMoreInfo(
         "Browse models from your account",
         "This tab lets you view the models that you have uploaded from SketchUp to our "
-        "servers. To do that, you need an account on " +
-            Settings::Get("cloud_site") +
+        "servers. To do that, you need an account" +
+            (site.empty() ? "" : " on " + site) +
             " and then pick 'Upload file to cloud' in SketchUp's 'Quorvane' menu.\n\nNote: "
             "no account is needed to connect 'live' from SketchUp (look for the 6-digits "
             "code at the top of the dialog box behind, and copy it in SketchUp 'Send to VR "

@@ -117,9 +117,10 @@ void MultiPlayerNetworking::Start()
     };
     ws->on_message = later([](MultiPlayerNetworking& session, std::span<const uint8_t> bytes,
                               bool is_text) { session.Received(bytes, is_text); });
-    ws->on_error = later([](MultiPlayerNetworking& session, const std::string& why) {
-        session.DisplayError("Network error (" + why + ")");
-    });
+    ws->on_error = later(
+        [has_server = !server.empty()](MultiPlayerNetworking& session, const std::string& why) {
+            session.DisplayError(has_server ? "Network error (" + why + ")" : NO_SERVER);
+        });
     ws->on_close = later([](MultiPlayerNetworking& session) { session.ChannelClosed(); });
     if (!multiplayer)
         multiplayer =
