@@ -152,8 +152,8 @@ Task MoveDodecahedronInFrontAndLoadScene1()
     dodecahedron->transform->SetPosition(head->Position() + 3.0f * Normalized(forward) +
                                          0.68f * down);
     dodecahedron->SetActive(true);
-    Log::Info(NumberText(Microphone::Count()));
-    Log::Info(Facts().online ? "online" : "offline");
+    Log::Info("microphones: " + NumberText(Microphone::Count()) +
+              ", network: " + (Facts().online ? "online" : "offline"));
     co_await Seconds(0.2);
     Scenes::Load("Scene 1");
 }

@@ -80,6 +80,9 @@ Task Open(Path path, std::function<void()> done)
         co_await all;
         *opening = {}; // what `done` opens doesn't stop this one
         done();
+    } catch (const std::filesystem::filesystem_error& error) { // nothing of ours has failed
+        failure = error.code().message();
+        engine::Log::Warning("can't open " + path.string() + ": " + failure);
     } catch (const std::exception& error) {
         engine::Log::Exception();
         failure = error.what();

@@ -61,8 +61,8 @@ void NetworkConn::OnStart()
             hub->listener = ExtraUnityAndroid::StartListeningOnPort(
                 static_cast<uint16_t>(port), static_cast<uint16_t>(port + MULTICAST_PORT_BEHIND));
         } catch (const std::system_error& failure) {
-            engine::Log::Error("No desktop can connect: port " + std::to_string(port) + ": " +
-                               failure.what());
+            engine::Log::Warning("No desktop can connect: port " + std::to_string(port) + ": " +
+                                 failure.code().message());
         }
     });
     SceneLoader::OneShotEvent([] { // once the person stands in the room

@@ -14,7 +14,7 @@ float NearerToBeSeen(Vector3 head, std::span<const Vector3> points)
     float nearer = 1;
     if (!sight)
         return nearer;
-    for (const Vector3 point : points) {
+    for (const Vector3& point : points) {
         const float away = glm::distance(head, point);
         if (away <= AROUND)
             continue;

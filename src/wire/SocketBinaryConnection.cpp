@@ -25,6 +25,7 @@ void SocketBinaryConnection::SendAll(std::span<const uint8_t> rawdata)
 {
     if (!socket->SendAll(rawdata))
         throw ConnectionLost("the desktop no longer receives");
+    DownloadStats::main_upload.Add(static_cast<float>(rawdata.size()));
 }
 
 void SocketBinaryConnection::Shutdown()

@@ -2,6 +2,7 @@
 // and prints what comes back, or does what a script says: one JSON object a line, one line in
 // answer.
 
+#include <algorithm>
 #include <csignal>
 #include <fstream>
 #include <iostream>
@@ -83,7 +84,7 @@ Options ReadOptions(int argc, char** argv)
         else if (name == "--script")
             options.script = value();
         else
-            throw std::runtime_error("unknown option " + name);
+            throw std::runtime_error("unknown option " + name + "; --help lists them");
     }
     return options;
 }
@@ -136,6 +137,10 @@ int main(int argc, char** argv)
 {
     std::signal(SIGPIPE, SIG_IGN);
     try {
+        if (std::count(argv + 1, argv + argc, std::string("--help")) > 0) {
+            std::cout << HELP;
+            return 0;
+        }
         const Options options = ReadOptions(argc, argv);
         if (options.script == "-")
             return RunScript(std::cin);
@@ -152,7 +157,7 @@ int main(int argc, char** argv)
         }
         return StreamUntilTheEnd(options, model);
     } catch (const std::exception& failure) {
-        std::cerr << failure.what() << "\n" << HELP;
+        std::cerr << "quorvane-peer: " << failure.what() << "\n";
         return 1;
     }
 }

@@ -42,8 +42,13 @@ int main(int argc, char** argv)
         std::string script = "-";
         for (int i = 1; i < argc; i++) {
             const std::string name = argv[i];
+            if (name == "--help") {
+                std::cout << HELP;
+                return 0;
+            }
             if (i + 1 == argc)
-                throw std::runtime_error(name + " needs a value, or isn't known");
+                throw std::runtime_error(
+                    name + " needs a value, or isn't known; --help lists the options");
             const std::string value = argv[++i];
             if (name == "--port")
                 options.port = std::stoi(value);
@@ -52,7 +57,7 @@ int main(int argc, char** argv)
             else if (name == "--script")
                 script = value;
             else
-                throw std::runtime_error("unknown option " + name);
+                throw std::runtime_error("unknown option " + name + "; --help lists them");
         }
         Cloud cloud(options);
         std::cout << Json{{"port", cloud.Port()}, {"udp", cloud.UdpPort()}}.dump() << std::endl;
@@ -66,7 +71,7 @@ int main(int argc, char** argv)
         RunScript(script == "-" ? std::cin : file, run, [] { return false; });
         return 0;
     } catch (const std::exception& failure) {
-        std::cerr << failure.what() << "\n" << HELP;
+        std::cerr << "quorvane-cloud: " << failure.what() << "\n";
         return 1;
     }
 }
