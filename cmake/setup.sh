@@ -2,22 +2,43 @@
 
 top=$(cd "$(dirname "${BASH_SOURCE[0]}")/.." && pwd)
 
-# install_packages LIST...: those that the lists name and the system lacks
+# install_packages LIST...: what the lists name and the system lacks. Of several packages in one line
+# the first is taken that this release of Debian has.
 install_packages() {
-    local missing
-    missing=$(comm -23 <(cd "$top" && grep -hv '^#' "$@" | sort -u) \
-        <(dpkg-query -W -f '${db:Status-Abbrev}${Package}\n' | sed -n 's/^ii *//p' | sort -u))
-    [ -n "$missing" ] || return 0
-    echo "Installing Debian packages:" $missing
+    local -A installed
+    local lacking=() missing=() name line
+    while read -r name; do
+        installed[$name]=1
+    done < <(dpkg-query -W -f '${db:Status-Abbrev}${Package}\n' | sed -n 's/^ii *//p')
+    while read -r line; do
+        for name in $line; do
+            [ -z "${installed[$name]:-}" ] || continue 2
+        done
+        lacking+=("$line")
+    done < <(cd "$top" && grep -hv '^#' "$@")
+    [ ${#lacking[@]} != 0 ] || return 0
+
     local as_root=()
     if [ "$(id -u)" != 0 ]; then
-        command -v sudo >/dev/null || { echo "This needs root, and there is no sudo."; return 1; }
-        echo "This needs root, so sudo may ask for your password."
+        command -v sudo >/dev/null || { echo "Packages are missing: ${lacking[*]}"
+            echo "To install them needs root, and there is no sudo."; return 1; }
+        echo "Some packages are missing. To install them needs root, so sudo may ask for your password."
         as_root=(sudo)
     fi
     "${as_root[@]}" apt-get update -q
-    # shellcheck disable=SC2086
-    "${as_root[@]}" env DEBIAN_FRONTEND=noninteractive apt-get install -q -y --no-install-recommends $missing
+    for line in "${lacking[@]}"; do
+        for name in $line; do
+            if apt-cache policy "$name" | grep -q '^  Candidate: [^(]'; then
+                missing+=("$name")
+                continue 2
+            fi
+        done
+        echo "This system has no package $line."
+    done
+    [ ${#missing[@]} != 0 ] || return 0
+    echo "Installing Debian packages:" "${missing[@]}"
+    "${as_root[@]}" env DEBIAN_FRONTEND=noninteractive \
+        apt-get install -q -y --no-install-recommends "${missing[@]}"
 }
 
 # build PRESET TARGET...

@@ -19,6 +19,7 @@ struct WriteDaeTest : RunTest {
         const auto bytes = engine::ReadFile(folder / "out.dae");
         return std::string(bytes.begin(), bytes.end());
     }
+    void ExpectValid() const;
 };
 
 // What a program says about the file, line by line; its exit status goes into `status`.
@@ -31,6 +32,16 @@ std::string Ask(const std::string& program, const engine::Path& file, int& statu
         text += char(c);
     status = pclose(answer);
     return text;
+}
+
+void WriteDaeTest::ExpectValid() const
+{
+    constexpr int NO_SUCH_PROGRAM = 127;
+    int status;
+    const std::string found = Ask("opencolladavalidator", folder / "out.dae", status);
+    if (WEXITSTATUS(status) == NO_SUCH_PROGRAM)
+        GTEST_SKIP() << "there is no opencolladavalidator to judge the document";
+    EXPECT_EQ(status, 0) << found.substr(0, 2000);
 }
 
 int Count(const std::string& text, const std::string& words)
@@ -55,9 +66,7 @@ TEST_F(WriteDaeTest, OthersCanReadIt)
 {
     for (const auto& model : {peers::MakeBox(), peers::MakeTown()}) {
         Export(model);
-        int status;
-        const std::string found = Ask("opencolladavalidator", folder / "out.dae", status);
-        EXPECT_EQ(status, 0) << found.substr(0, 2000);
+        ExpectValid();
     }
     Export(peers::MakeBox());
     int status;
@@ -113,9 +122,7 @@ TEST_F(WriteDaeTest, StrokesPicturesAndPaintedGroupsComeAlong)
           "symbol=\"MaterialDefault\" target=\"#Mat0\"", "<init_from>out/texture1.png</init_from>",
           "<color>0.500000 0.500000 0.500000 0.500000</color>"})
         EXPECT_THAT(document, testing::HasSubstr(part));
-    int status;
-    const std::string found = Ask("opencolladavalidator", folder / "out.dae", status);
-    EXPECT_EQ(status, 0) << found.substr(0, 2000);
+    ExpectValid();
 }
 
 TEST_F(WriteDaeTest, CornersHaveTheirPlaceInTheTexture)

@@ -87,6 +87,8 @@ void Peer::Close(bool reset)
 {
     if (socket < 0)
         return;
+    if (!reset)
+        IsWritten(1); // what was sent before goes out, unless the headset takes nothing more
     {
         std::lock_guard hold(lock);
         closing = true;
