@@ -4,6 +4,7 @@
 #include "content/OverlayIds.h"
 #include "content/tools/framework/ToolSigns.h"
 #include "content/tools/framework/Toolbox.h"
+#include "content/tools/overlays/Assets.h"
 #include "content/vrui/Solids.h"
 #include "engine/scene/Template.h"
 #include "tools/selecting/T_LaserSelect.h"
@@ -148,7 +149,7 @@ ENGINE_TEMPLATE("Selecting/Box Start", [](SceneObject& root) {
 
 #define SEE_THROUGH(path, ...)                                                                     \
     ENGINE_MATERIAL(path, "UnlitTransparent", [](Material& m) {                                    \
-        m.Set("_Color", Color __VA_ARGS__);                                                        \
+        Tint(m, __VA_ARGS__);                                                                      \
         m.Set("_Cull", 2.0f);                                                                      \
     })
 SEE_THROUGH("Selecting/Whole Box", {0.15f, 0.25f, 1, 0.16f})

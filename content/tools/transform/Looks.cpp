@@ -3,8 +3,8 @@
 #include <glm/gtx/quaternion.hpp>
 
 #include "content/OverlayIds.h"
+#include "content/tools/overlays/Assets.h"
 #include "content/vrui/Solids.h"
-#include "tools/overlays/SelectionAssets.h"
 
 using namespace engine;
 
@@ -74,16 +74,18 @@ void arrows::AddBent(SceneObject& root, const char* material, Vector3 centre, fl
 
 // ── What moves ──
 
-static void Paint(Material& m, Color color, float alpha)
+static void PaintFaces(Material& m, Color color)
 {
-    color.a = alpha;
-    m.Set("_Color", color);
+    color.a = 0.28f;
+    Tint(m, color);
 }
 ENGINE_MATERIAL("Transform/Moved", "UnlitTransparent",
-                [](Material& m) { Paint(m, SelectionAssets::SELECTED_COLOR, 0.28f); })
+                [](Material& m) { PaintFaces(m, SelectionAssets::SELECTED_COLOR); })
 ENGINE_MATERIAL("Transform/Copied", "UnlitTransparent",
-                [](Material& m) { Paint(m, SelectionAssets::ADD_COLOR, 0.28f); })
-ENGINE_MATERIAL("Transform/Outlines", "OverlayLine", [](Material& m) { Paint(m, {}, 1); })
+                [](Material& m) { PaintFaces(m, SelectionAssets::ADD_COLOR); })
+ENGINE_MATERIAL("Transform/Outlines", "OverlayLine", [](Material& m) {
+    m.Set("_Color", Color{0, 0, 0, 1});
+})
 
 #define GROUPS(path, material)                                                                     \
     ENGINE_TEMPLATE(path, [](SceneObject& root) {                                                  \

@@ -2,6 +2,7 @@
 
 #include "content/OverlayIds.h"
 #include "content/tools/framework/Toolbox.h"
+#include "content/tools/overlays/Assets.h"
 #include "content/tools/transform/Looks.h"
 #include "content/vrui/Solids.h"
 #include "tools/transform/T_Axes.h"
@@ -150,7 +151,7 @@ ENGINE_MATERIAL("Transform/Green axis", "Lit", [](Material& m) {
     m.Set("_Color", Color{0.1f, 0.65f, 0.15f, 1});
 })
 ENGINE_MATERIAL("Transform/Flush", "UnlitTransparent", [](Material& m) {
-    m.Set("_Color", Color{1, 0.65f, 0.1f, 0.6f});
+    Tint(m, {1, 0.65f, 0.1f, 0.6f});
 })
 
 #define POINTER(path, id, ...)                                                                     \
@@ -226,12 +227,12 @@ static const bool ROTATE = AddTool("Rotate", [](GrayTool& icon) {
     tool->rotate2DisabledPrefab = Resource<O_Pointer>("Transform/Begins nowhere");
 });
 
-static void Tint(Material& m, float alpha)
-{
-    m.Set("_Color", Color{0.35f, 0.55f, 0.95f, alpha});
-}
-ENGINE_MATERIAL("Transform/Scale box", "UnlitTransparent", [](Material& m) { Tint(m, 0.1f); })
-ENGINE_MATERIAL("Transform/Scaling box", "UnlitTransparent", [](Material& m) { Tint(m, 0.14f); })
+ENGINE_MATERIAL("Transform/Scale box", "UnlitTransparent", [](Material& m) {
+    Tint(m, {0.35f, 0.55f, 0.95f, 0.1f});
+})
+ENGINE_MATERIAL("Transform/Scaling box", "UnlitTransparent", [](Material& m) {
+    Tint(m, {0.35f, 0.55f, 0.95f, 0.14f});
+})
 static const bool SCALE = AddTool("Scale", [](GrayTool& icon) {
     icon.toolPrefab = Resource<O_Pointer>("Tools/Scale Pointer");
     auto tool = icon.object->Add<T_Scale>();
