@@ -36,7 +36,7 @@ public:
 
     // ── How it shows ──
     // The side of its foot on which the text stands: below 0 it runs to the right, above 0 to the
-    // left. 0: not chosen since the last update.
+    // left. 0: not chosen yet.
     float sideextra = 0;
     Highlighted highlighted_index = Highlighted::Plain;
     int highlight_end_frame = 0, mouse_over_end_frame = 0; // the last ones

@@ -1,5 +1,7 @@
 #include "notes/TextNotes.h"
 
+#include <map>
+
 #include "core/Offered.h"
 #include "core/Options.h"
 #include "engine/frame/Frame.h"
@@ -57,7 +59,6 @@ struct TextNotes::View {
     Vector3 eye; // in the room
     Vector3 eye_in_model;
     float decay;         // of the turn that is still left
-    bool immediate;      // after an update, when widths aren't known yet
     float letters;       // scale of a label's object
     Quaternion to_model; // from the room's directions
 };
@@ -149,10 +150,6 @@ void TextNotes::_UpdateTextNotesNow()
         ClearTextNotes();
         return;
     }
-    while (int(display.size()) > *count) {
-        DestroyNow(display.back()->Root());
-        display.pop_back();
-    }
     framecount_latest_update = Frame::Number();
     colliders_up_to_date = false;
     UpdatePseudoOpaqueAlpha();
@@ -162,13 +159,13 @@ void TextNotes::_UpdateTextNotesNow()
         UpdateEventNum::TEXTNOTES, [this](const Controllers&) { _OrientTextNotes(); }, true);
 }
 
-std::optional<int> TextNotes::TryFillAll()
+std::optional<size_t> TextNotes::TryFillAll()
 {
     const std::shared_ptr<Geometry> geometry = TheModel().geometry;
     const auto access = geometry->TryReadAccess();
     if (!access)
         return std::nullopt;
-    int count = 0;
+    std::vector<Placed> texts;
     std::vector<std::shared_ptr<GroupGeometry>> groups{geometry->topggeom};
     while (!groups.empty()) {
         const std::shared_ptr<GroupGeometry> group = std::move(groups.back());
@@ -176,19 +173,44 @@ std::optional<int> TextNotes::TryFillAll()
         groups.insert(groups.end(), group->children.begin(), group->children.end());
         if (group->visibility != GroupGeometry::Visibility::Hidden)
             for (const auto& text : group->gdef->cdef->text_definitions)
-                Fill(count++, *text, group);
+                texts.push_back({text.get(), group});
     }
-    return count;
+    if (!texts.empty())
+        ShareOut(texts);
+    return texts.size();
 }
 
-void TextNotes::Fill(int index, const TextDefinition& text,
-                     const std::shared_ptr<GroupGeometry>& group)
+// A label that is still there keeps its object, and so stands as it stood. New ones get those of
+// labels that have gone.
+void TextNotes::ShareOut(const std::vector<Placed>& texts)
 {
-    if (index == int(display.size())) {
-        auto root = Instantiate(textNotePrefab, transform);
-        display.push_back(root->Below<TextNoteDisplay>().at(0));
+    using Name = std::pair<const GroupGeometry*, int>;
+    std::multimap<Name, Ref<TextNoteDisplay>> present;
+    for (auto& label : display)
+        present.emplace(Name(label->entity_ggeom.get(), label->entity_id), label);
+    display.assign(texts.size(), {});
+    for (size_t i = 0; i < texts.size(); ++i)
+        if (auto own = present.extract({texts[i].group.get(), texts[i].text->entity_id}))
+            display[i] = own.mapped();
+    auto left_over = present.begin();
+    for (size_t i = 0; i < texts.size(); ++i) {
+        if (!display[i]) {
+            display[i] =
+                left_over == present.end()
+                    ? Instantiate(textNotePrefab, transform)->Below<TextNoteDisplay>().at(0)
+                    : (left_over++)->second;
+            display[i]->sideextra = 0;
+        }
+        Fill(*display[i], texts[i]);
     }
-    TextNoteDisplay& label = *display[size_t(index)];
+    for (; left_over != present.end(); ++left_over)
+        DestroyNow(left_over->second->Root());
+}
+
+void TextNotes::Fill(TextNoteDisplay& label, const Placed& placed)
+{
+    const TextDefinition& text = *placed.text;
+    const auto& group = placed.group;
     const bool active = group->is_active_rec();
     label.entity_ggeom = group;
     label.entity_id = text.entity_id;
@@ -196,7 +218,6 @@ void TextNotes::Fill(int index, const TextDefinition& text,
     label.d_textpivot = group->matrix().MultiplyPoint(text.v2);
     label.style = text.style;
     label.has_sound = text.has_sound;
-    label.sideextra = 0;
     label.highlighted_index = active ? Highlighted::Plain : Highlighted::Grayed;
     label.SetText(text.text);
     label.ActivateDot(active && text.style == Style::Dot);
@@ -259,7 +280,6 @@ void TextNotes::_OrientTextNotes()
     view.eye = head.Position() - BEHIND_FACE * head.Forward();
     view.eye_in_model = model.PointToLocal(view.eye);
     view.decay = std::min(float(std::exp(-TURNS * passed)), 1.0f);
-    view.immediate = IsImmediatelyAfterUpdate();
     view.letters = display_scale * view.scale.text;
     view.to_model = glm::conjugate(model.Rotation());
     for (auto& label : display)
@@ -276,8 +296,9 @@ void TextNotes::Orient(TextNoteDisplay& label, const View& view)
     const bool to_the_right =
         sight.y * level.x - sight.x * level.y > glm::length(level) * distance * label.sideextra;
     const float width = label.TextSize().x;
-    // The text's middle shall face the eye, not its beginning.
-    const float half = view.immediate || !(distance > 0)
+    // A new text faces the eye with its beginning, and then turns until its middle does.
+    const bool is_new = label.sideextra == 0;
+    const float half = is_new || !(distance > 0)
                            ? 0
                            : std::asin(std::min(width * display_scale / 2 / distance, 0.5f));
     float yaw = std::atan2(sight.x, sight.y) + (to_the_right ? half : -half);

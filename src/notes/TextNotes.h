@@ -59,8 +59,13 @@ private:
     struct View; // what all labels of a frame have in common
     bool ClearIfEmpty();
     void _UpdateTextNotesNow();
-    std::optional<int> TryFillAll(); // how many there are; none while the geometry is busy
-    void Fill(int index, const TextDefinition& text, const std::shared_ptr<GroupGeometry>& group);
+    struct Placed { // one text in one place of its definition
+        const TextDefinition* text;
+        std::shared_ptr<GroupGeometry> group;
+    };
+    std::optional<size_t> TryFillAll(); // how many there are; none while the geometry is busy
+    void ShareOut(const std::vector<Placed>& texts);
+    void Fill(TextNoteDisplay& label, const Placed& placed);
     void _OrientTextNotes();
     void Orient(TextNoteDisplay& label, const View& view);
     void DrawLeader(TextNoteDisplay& label, const View& view, engine::Vector3 stub_end);
