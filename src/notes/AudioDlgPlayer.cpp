@@ -282,7 +282,8 @@ void AudioDlgPlayer::ClickRec()
         StopRecording();
     } else if (current_mode == Mode::ReadyToPlay) {
         change->record = -1;
-        T_Text::ExecuteMove(label, change, T_Text::Undo::RecordErase);
+        if (!T_Text::ExecuteMove(label, change, T_Text::Undo::RecordErase))
+            return;
         if (auto display = label.Find())
             display->has_sound = false;
         MakeEmpty();

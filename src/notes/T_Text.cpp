@@ -37,6 +37,14 @@ std::string DefaultText(const Picks::Select& pick)
     return T_Text::DEFAULT_TEXT;
 }
 
+// Labels show a change at once, but the desktop may refuse it: then they go back.
+Task ShowWhatTheModelHasAfter(Ref<ExecuteOp> edit)
+{
+    auto is_acknowledged = [edit] { return !edit; };
+    co_await Until(is_acknowledged);
+    Labels().UpdateTextNotes();
+}
+
 } // namespace
 
 void T_Text::InitializeTool()
@@ -221,7 +229,8 @@ void T_Text::HandleAccept()
     auto move = NewRecord<KMoveText>();
     auto& moved = change->mode == Mode::MoveArrowEnd ? move->arrowend : move->textpivot;
     moved = ExecuteOp::GetNativeGroupTransform().Point3a(change->new_position);
-    ExecuteMove(change->label, move, Undo::Move);
+    if (!ExecuteMove(change->label, move, Undo::Move))
+        HandleCancel();
 }
 
 void T_Text::HandleCancel()
@@ -232,19 +241,23 @@ void T_Text::HandleCancel()
 
 // ── Edits of labels ──
 
-void T_Text::ExecuteMove(const TextLabel& label, std::shared_ptr<KMoveText> op, Undo undo,
+bool T_Text::ExecuteMove(const TextLabel& label, std::shared_ptr<KMoveText> op, Undo undo,
                          bool leader_goes)
 {
     const NativeTransform nat = ExecuteOp::GetNativeGroupTransform();
     const auto group = label.group.lock();
     if (!group || nat.owner.lock() != group || label.entity_id == 0)
-        return;
+        return false;
     op->id = label.entity_id;
     if (auto display = label.Find(); display && leader_goes)
         OverlayEdge(display->d_textpivot, display->d_arrowend,
                     Selection::GetMaterial(Selection::DELETE_COLOR), {.for_removal = true});
     const auto tool = FindTool<T_Text>();
-    ExecuteOp::ExecuteOperations(nat, {op, tool->apply_records.at(size_t(undo))});
+    const auto edit = ExecuteOp::ExecuteOperations(nat, {op, tool->apply_records.at(size_t(undo))});
+    if (!edit)
+        return false;
+    SceneLoader::StartCustomCoroutine(ShowWhatTheModelHasAfter(edit));
+    return true;
 }
 
 void T_Text::Erase(const TextLabel& label)
@@ -262,8 +275,7 @@ bool T_Text::ChangeText(const TextLabel& label, const std::string& newtext)
     auto edit = NewRecord<KMoveText>();
     edit->text = newtext;
     edit->settext = 1;
-    ExecuteMove(label, edit, Undo::Edit);
-    return true;
+    return ExecuteMove(label, edit, Undo::Edit);
 }
 
 // ── The menu ──

@@ -20,13 +20,15 @@ public:
     engine::Ref<O_Pointer> textToolAddPointer, textToolEditPointer, textToolMovePointer;
     engine::Ref<engine::Material> lineNewMat;
 
-    // ── For whoever else changes labels. Nothing is sent for one outside the opened group ──
+    // ── For whoever else changes labels. False: nothing was sent, so nothing may show. It isn't
+    // for
+    //    a label outside the opened group, nor without a desktop ──
     enum class Undo { Move, Edit, Erase, ArrowStyle, RecordSet, RecordErase }; // names the step
     // `leader_goes`: it blinks as what the edit takes away.
-    static void ExecuteMove(const TextLabel& label, std::shared_ptr<KMoveText> op, Undo undo,
+    static bool ExecuteMove(const TextLabel& label, std::shared_ptr<KMoveText> op, Undo undo,
                             bool leader_goes = false);
     static void Erase(const TextLabel& label);
-    // False: an empty text is refused, unless the label has a voice.
+    // An empty text is refused, unless the label has a voice.
     static bool ChangeText(const TextLabel& label, const std::string& newtext);
     static void StartSound(Controller& ctrl, TextNoteDisplay& display, bool auto_close);
 

@@ -5,10 +5,12 @@
 #include "engine/TestFolder.h"
 #include "engine/audio/Wav.h"
 #include "engine/frame/Steps.h"
+#include "link/ExecuteOp.h"
 #include "notes/AudioClipWriter.h"
 #include "notes/AudioDlgPlayer.h"
 #include "notes/NotesTest.h"
 #include "notes/T_Text.h"
+#include "notes/TextNoteEdit.h"
 
 using namespace engine;
 
@@ -29,20 +31,31 @@ protected:
     TestFolder folder;
 };
 
-TEST_F(LabelsTest, KeepTheirNamesWhenTheirObjectsServeAgain)
+TEST_F(LabelsTest, KeepTheirNamesAndStandStillWhileOthersChange)
 {
     Load(WithTexts({U"first", U"second"}));
     ASSERT_TRUE(FramesUntil([&] { return Shown().size() == 2; }));
+    Frames(300); // until they have turned
     const TextLabel first(*Label("first")), second(*Label("second"));
     const Ref<TextNoteDisplay> object = Label("first");
+    const Quaternion stood = Label("second")->transform->Rotation();
     auto& texts = Root().geometry->topggeom->gdef->cdef->text_definitions;
-    std::erase_if(texts, [](const auto& text) { return text->text == "first"; });
+    auto other = std::make_shared<TextDefinition>(*texts.at(0));
+    other->entity_id = 1000;
+    other->text = "other";
+    texts.at(0) = other;
     Labels().UpdateTextNotes();
-    ASSERT_TRUE(FramesUntil([&] { return Shown().size() == 1; }));
-    EXPECT_EQ(object->mesh->text, "second"); // whoever held the object would move this one now
+    ASSERT_TRUE(FramesUntil([&] { return bool(Label("other")); }));
+    EXPECT_EQ(object, Label("other")); // whoever held the object would move this one now
     EXPECT_FALSE(first.Find());
     ASSERT_TRUE(second.Find());
     EXPECT_EQ(second.Find()->mesh->text, "second");
+    EXPECT_GT(std::abs(glm::dot(second.Find()->transform->Rotation(), stood)), 1 - 1e-6f);
+
+    texts.erase(texts.begin());
+    Labels().UpdateTextNotes();
+    ASSERT_TRUE(FramesUntil([&] { return Shown().size() == 1; }));
+    EXPECT_TRUE(second.Find());
 }
 
 TEST_F(LabelsTest, ShowAllThatWasTyped)
@@ -89,6 +102,29 @@ TEST_F(LabelsTest, DontPlayWhatNobodyCanHaveRecorded)
         player->RecDataCommand(header);
         EXPECT_EQ(player->playButton->interactable, c.plays) << c.header[1];
     }
+}
+
+// Nobody would know that the change is lost.
+TEST_F(LabelsTest, ShowNoChangeThatDidntReachTheModel)
+{
+    Load(WithTexts({U"typed"}));
+    ASSERT_TRUE(FramesUntil([&] { return Shown().size() == 1; }));
+    const TextLabel label(*Label("typed"));
+    auto type = [&](const char* text) {
+        TextNoteEdit::Start(Hand(), *label.Find());
+        const auto dialog = PopupDialogsContainer::GetDialog<TextNoteEdit>();
+        dialog->inputField->Set(text);
+        dialog->ClickOK();
+        Frames(3);
+    };
+    type("refused");
+    EXPECT_TRUE(Label("refused"));
+    ExecuteOp::RemoveBlinkingGameObjects(0); // acknowledged, but the model is as it was
+    EXPECT_TRUE(FramesUntil([&] { return bool(Label("typed")); }));
+    peer.Close();
+    ASSERT_TRUE(FramesUntil([&] { return !Hub().IsConnectedForEdits(); }));
+    type("never sent");
+    EXPECT_TRUE(Label("typed"));
 }
 
 // What happens while a hand moves the label "held".
