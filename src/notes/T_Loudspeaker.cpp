@@ -4,6 +4,7 @@
 #include "link/NetworkConn.h"
 #include "notes/T_Text.h"
 #include "tools/framework/ToolSelectionUI.h"
+#include "vrui/InProgress.h"
 
 using namespace engine;
 
@@ -12,7 +13,12 @@ ENGINE_COMPONENT(LocalToolForLoudspeaker)
 
 bool T_Loudspeaker::HandleHover(Controller& ctrl)
 {
-    if (!SceneLoader::Get<NetworkConn>()->IsConnectedForEdits()) {
+    const NetworkConn& hub = *SceneLoader::Get<NetworkConn>();
+    if (hub.IsStandaloneEditing()) { // voices stay with the desktop
+        InProgress::MARK(ctrl);
+        return false;
+    }
+    if (!hub.IsConnectedForEdits()) {
         OverlayPointer(GetPos(ctrl), GetRot(ctrl), SelectionAssets::Current().cantUseToolPrefab);
         CustomHint(ctrl, "not connected");
         return false;
