@@ -42,11 +42,13 @@ Materials& Table()
 std::vector<double> TexturePlace(const Materials::SourceUV& source)
 {
     std::vector<double> place;
+    const Vector3d& origin = source.Points()[0];
+    const Vector2 uv = source.GetUV(Vector3(origin));
     for (const Vector3d& point : source.Points()) {
         const std::vector<double> at = KApplyGeometry::Vec3a(point);
         place.insert(place.end(), at.begin(), at.end());
-        const Vector2 uv = source.GetUV(Vector3(point));
-        place.insert(place.end(), {uv.x, uv.y, 0});
+        const Vector2 change = source.ChangeAlong(Vector3(point - origin));
+        place.insert(place.end(), {double(uv.x) + change.x, double(uv.y) + change.y, 0});
     }
     return place;
 }

@@ -60,28 +60,22 @@ bool T_EditUV::StartPickingUVs(Controller& ctrl, const Ray& ray,
 // The tile at which the laser points, in the texture's present place.
 bool T_EditUV::FollowLaser(Positioning& at, const Ray& ray) const
 {
-    constexpr float STEP = 0.05f; // metres, to measure how the texture runs
     const auto hit = LaserFinder::CtrlRayToPlane(ray, at.face->plane);
     at.laser_hits = hit.has_value();
     if (!hit)
         return false;
     const Vector3 point(*hit), ox = at.face->ortho_x, oy = at.face->ortho_y;
     const Vector2 uv = at.source->GetUV(point);
-    const Vector2 d1 = (at.source->GetUV(point + STEP * ox) - uv) / STEP,
-                  d2 = (at.source->GetUV(point + STEP * oy) - uv) / STEP;
+    const Vector2 d1 = at.source->ChangeAlong(ox), d2 = at.source->ChangeAlong(oy);
     const double det = double(d1.x) * d2.y - double(d1.y) * d2.x;
     if (!std::isfinite(det) || std::abs(det) < 1e-12)
         return at.laser_hits = false;
-    auto place = [&](Vector2 t) {
-        const Vector2 w = uv - t;
-        const double s = (double(w.y) * d2.x - double(w.x) * d2.y) / det,
-                     r = (double(w.x) * d1.y - double(w.y) * d1.x) / det;
-        return Vector3d(point) + Vector3d(ox) * s + Vector3d(oy) * r;
+    auto way = [&](double u, double v) { // on which the texture runs on by so many repeats
+        return Vector3d(ox) * ((u * d2.y - v * d2.x) / det) +
+               Vector3d(oy) * ((v * d1.x - u * d1.y) / det);
     };
-    const Vector2 corner = glm::floor(uv);
-    const Vector3d p0 = place(corner);
-    at.tile =
-        at.laid = {p0, place(corner + Vector2(1, 0)) - p0, place(corner + Vector2(0, 1)) - p0};
+    const Vector2 beyond = uv - glm::floor(uv);
+    at.tile = at.laid = {Vector3d(point) - way(beyond.x, beyond.y), way(1, 0), way(0, 1)};
     return true;
 }
 

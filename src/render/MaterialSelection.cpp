@@ -128,8 +128,16 @@ bool Materials::SourceUV::Active()
     return tex_uv && srcmat->width_inches > 1e-5f && srcmat->height_inches > 1e-5f;
 }
 
+Vector2 Materials::SourceUV::InRepeats(Vector4 of_model) const
+{
+    const Vector4 uv = tex_uv.value() * of_model;
+    return {uv.x / srcmat->width_inches, uv.y / srcmat->height_inches};
+}
 Vector2 Materials::SourceUV::GetUV(Vector3 point) const
 {
-    const Vector4 uv = tex_uv.value() * Vector4(point, 1);
-    return {uv.x / srcmat->width_inches, uv.y / srcmat->height_inches};
+    return InRepeats(Vector4(point, 1));
+}
+Vector2 Materials::SourceUV::ChangeAlong(Vector3 way) const
+{
+    return InRepeats(Vector4(way, 0));
 }

@@ -19,11 +19,16 @@ public:
     bool Active(); // false: that side has no mapping
     // Of a point of the model, in repeats of the texture. Active must have been true.
     engine::Vector2 GetUV(engine::Vector3 point) const;
+    // By how much that changes on a way. Also exact where the places themselves are too far from
+    // the origin for single precision.
+    engine::Vector2 ChangeAlong(engine::Vector3 way) const;
     // Three points of its plane that say how the texture lies, a metre apart. They stay, whatever
     // becomes of the face after the first question.
     const std::array<Vector3d, 3>& Points() const { return points; }
 
 private:
+    engine::Vector2 InRepeats(engine::Vector4 of_model) const;
+
     const std::shared_ptr<FaceDefinition> fdef;
     const bool on_front;
     const std::shared_ptr<GroupGeometry> ggeom;

@@ -69,7 +69,8 @@ struct SamplesLook {
     enum { DEFAULT = -1, RED, BLUE, TILES }; // materials by their place in the table
     int wall = TILES, panel = DEFAULT;       // faces 23 and 31
     bool locked_panels = false;
-    bool in_group = false;          // all of it, twice as large at (2, 0, 0)
+    bool in_group = false;          // all of it, twice as large
+    double group_x = 2;             // where the group stands, in metres
     int more_materials = 0;         // in many colours
     std::vector<std::string> named; // and these
 };

@@ -44,7 +44,7 @@ Model MakeSamples(const SamplesLook& look)
 
     Entities& top = writer.AddDefinition("samples").content;
     if (look.in_group)
-        top.AddGroup(1, Placement::At({2, 0, 0}, 0, 2));
+        top.AddGroup(1, Placement::At({look.group_x, 0, 0}, 0, 2));
     Entities& content = look.in_group ? writer.AddDefinition("group").content : top;
     const Point a{0, 0, 0}, b{1, 0, 0}, c{1, 1, 0}, d{0, 1, 0};
     const Point e{0, 0, 1}, f{1, 0, 1}, g{1, 1, 1}, h{0, 1, 1};
