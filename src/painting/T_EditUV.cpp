@@ -88,8 +88,12 @@ void T_EditUV::HandleDrag(Controller& follow_ctrl, Ref<Controller> other_ctrl)
         hands.push_back(other_ctrl);
     if (at.hand && !at.hand->isReady())
         at.hand = nullptr;
-    if (!at.hand)
-        FindPin(at, hands);
+    if (!at.hand) { // a press is meant, however near the other hand is to a pin
+        auto asked = hands;
+        if (std::ranges::any_of(hands, [](auto& hand) { return PressDown(*hand); }))
+            std::erase_if(asked, [](auto& hand) { return !PressDown(*hand); });
+        FindPin(at, asked);
+    }
     if (!at.hand) {
         for (auto& hand : hands)
             if (!at.hand && PressDown(*hand))

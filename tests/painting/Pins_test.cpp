@@ -16,6 +16,14 @@ protected:
         Hold(place);
         return tool->ToolMenuCommands(Hand());
     }
+    void LoadAndOpenGroup(const peers::SamplesLook& look)
+    {
+        Load(peers::MakeSamples(look));
+        Geometry& geometry = *Root().geometry;
+        geometry.bkgnd_thread->RNativeOpenGroup(geometry.topggeom->children.at(0));
+        ASSERT_TRUE(FramesUntil([&] { return geometry.current_ggeom() != geometry.topggeom; }));
+        SettledFrames(3);
+    }
     void TakePins(Vector3d place)
     {
         const auto menu = MenuAt(place);
@@ -48,18 +56,22 @@ protected:
         }
     }
     // What the edit says of the texture, as the desktop counts.
+    std::vector<double> MovedTo()
+    {
+        std::vector<double> places;
+        for (const auto& record : Edit())
+            if (record.at("cmd") == "edit_setuv") {
+                EXPECT_EQ(record.at("id"), 23);
+                EXPECT_EQ(record.at("front"), 1);
+                places = record.at("v_list").get<std::vector<double>>();
+            } else if (record.at("cmd") == "apply") {
+                EXPECT_EQ(record.at("op_name"), "Texture position");
+            }
+        return places;
+    }
     void ExpectEdit(const std::vector<double>& places)
     {
-        const auto edit = Edit();
-        ASSERT_FALSE(edit.empty());
-        const auto& moved = *std::ranges::find(edit, "edit_setuv", [](const peers::Json& record) {
-            return record.at("cmd").get<std::string>();
-        });
-        EXPECT_EQ(moved.at("id"), 23);
-        EXPECT_EQ(moved.at("front"), 1);
-        EXPECT_THAT(moved.at("v_list").get<std::vector<double>>(),
-                    testing::Pointwise(testing::DoubleNear(1e-3), places));
-        EXPECT_EQ(edit.back().at("op_name"), "Texture position");
+        EXPECT_THAT(MovedTo(), testing::Pointwise(testing::DoubleNear(1e-3), places));
     }
     const std::vector<double> MOVED{27.559055, 0,         15.748031, 47.244094, 0,
                                     15.748031, 27.559055, 0,         25.590551};
@@ -81,13 +93,23 @@ TEST_F(Pins, StandAtTheCornersOfATileAndMoveIt)
     EXPECT_FALSE(InUse());
 }
 
+TEST_F(Pins, ObeyTheHandThatPressesHoweverNearTheOtherOneIs)
+{
+    Load(peers::MakeSamples());
+    const Vector3d away{0.6, 0.3, -1};
+    TakePins(away);
+    MoveTo({1, 0.25, 0}, 0);
+    Drag({0.51, 0.25, 0}, {0.71, 0.4, 0});
+    ExpectPins({{{0.7f, 0.4f, 0}, {1.2f, 0.4f, 0}, {0.7f, 0.65f, 0}}});
+    MoveTo({0.7, 0.4, 0}, 0);
+    Hold(away);
+    Click();
+    ExpectEdit(MOVED);
+}
+
 TEST_F(Pins, StandAtTheCornersInAnOpenedGroupToo)
 {
-    Load(peers::MakeSamples({.in_group = true}));
-    Geometry& geometry = *Root().geometry;
-    geometry.bkgnd_thread->RNativeOpenGroup(geometry.topggeom->children.at(0));
-    ASSERT_TRUE(FramesUntil([&] { return geometry.current_ggeom() != geometry.topggeom; }));
-    SettledFrames(3);
+    LoadAndOpenGroup({.in_group = true});
     const Vector3d away{3.2, 0.6, -1};
     TakePins(away);
     ExpectPins({{{3, 0.5f, 0}, {4, 0.5f, 0}, {3, 1, 0}}});
@@ -95,6 +117,22 @@ TEST_F(Pins, StandAtTheCornersInAnOpenedGroupToo)
     Hold(away);
     Click();
     ExpectEdit(MOVED);
+}
+
+// Single precision has steps of a millimetre there.
+TEST_F(Pins, LeaveATextureItsSizeTenKilometresAway)
+{
+    constexpr double FAR = 10'000;
+    LoadAndOpenGroup({.in_group = true, .group_x = FAR});
+    const Vector3d away{FAR + 1.2, 0.6, -1};
+    TakePins(away);
+    Drag({FAR + 1, 0.5, 0}, {FAR + 1.4, 0.8, 0});
+    Hold(away);
+    Click();
+    const std::vector<double> moved = MovedTo();
+    ASSERT_EQ(moved.size(), MOVED.size());
+    EXPECT_NEAR(moved.at(3) - moved.at(0), MOVED.at(3) - MOVED.at(0), 1e-3);
+    EXPECT_NEAR(moved.at(8) - moved.at(2), MOVED.at(8) - MOVED.at(2), 1e-3);
 }
 
 TEST_F(Pins, TurnAndStretchTheTextureAsAWholeButLeaveItAnArea)
