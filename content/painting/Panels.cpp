@@ -46,14 +46,14 @@ Ref<MaterialFrame> AddFrame(Ref<RectTransform> page, const char* name, const cha
     return parts;
 }
 
-// What follows a hand: a ring, the name below, and a knob for more at the shoulder.
+// What follows a hand: a ring, the name, and a knob for more at the shoulder.
 Ref<MaterialFrame> AddHandFrame(Ref<RectTransform> page, const char* drawing)
 {
-    constexpr float KNOB = 52;
+    constexpr float KNOB = 52, NAME_AWAY = 74;
     constexpr Vector2 SHOULDER{46, 42};
     auto frame = AddFrame(page, "Touched", drawing, WHITE);
     const auto rect = frame->transform.As<RectTransform>();
-    frame->bubble = InMiddle(AddRect(rect, "Bubble"), {200, 50}, {0, -SPHERE * 0.88f});
+    frame->bubble = InMiddle(AddRect(rect, "Bubble"), {200, 50}, {0, -NAME_AWAY});
     frame->name = AddBubble(frame->bubble, "", {0.5f, 1});
     frame->name->style.size = TEXT_SIZE;
     frame->name->style.rich = false;
@@ -80,7 +80,7 @@ void FillPage(MaterialBaseContent& content, Ref<RectTransform> page, const char*
     content.itemSample = item;
     content.currentFrameSample = AddFrame(page, "Current", drawing, MAIN);
     content.handFrameSample = AddHandFrame(page, drawing);
-    content.extraY = 14;
+    content.extraY = 72; // for names above the first row
 }
 
 Ref<Texture> Awaited() // three dots, on a tile whose picture hasn't come

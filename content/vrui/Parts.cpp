@@ -421,6 +421,7 @@ Ref<Dropdown> AddDropdown(Ref<RectTransform> parent, std::string name, std::stri
         letters->raycast_target = false;
         letters->style.wrap = letters->style.rich = false;
     }
+    choice->caption->style.dots = true;
 
     // Hangs below the choice and grows downwards with its lines, which are copies of this one.
     auto list = AddRect(right, "List");
@@ -549,6 +550,8 @@ Ref<Text> AddBubble(Ref<RectTransform> rect, std::string text, Vector2 pivot)
     auto words =
         AddText(rect, "Text", std::move(text), SMALL_SIZE, Align::MiddleCenter, TITLE_TEXT);
     words->raycast_target = false;
+    const float inset = fit->margin.x - 1; // lines break where they were measured to
+    Fill(words->transform.As<RectTransform>(), inset, 0, inset);
     return words;
 }
 

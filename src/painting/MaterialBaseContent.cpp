@@ -240,27 +240,33 @@ void MaterialBaseContent::FillHandFrame(MaterialSphere& item, MaterialFrame& fra
     if (!selected)
         return;
     frame.name->text = item.srcmat->display_name;
-    KeepNameInside(item, frame);
+    PlaceName(item, frame);
     SceneLoader::OneShotEvent([item = Ref(&item)] { // over its neighbours
         if (item)
             item->transform->SetSiblingIndex(-1);
     });
 }
 
-// The name hangs below its material, wherever that leaves it inside what shows of the page.
-void MaterialBaseContent::KeepNameInside(MaterialSphere& item, MaterialFrame& frame) const
+// The name stands above its material for a hand, which would cover it below, and below for a laser;
+// but always inside what shows of the page.
+void MaterialBaseContent::PlaceName(MaterialSphere& item, MaterialFrame& frame) const
 {
-    constexpr Vector2 MARGIN{20, 10};
     const auto page = Rectangle(*this);
-    const Rect viewport = Rectangle(*list)->Area();
-    const Vector2 half = frame.name->Preferred({1e4f, 1e4f}) / 2.0f + MARGIN;
-    const Vector2 at(item.transform->LocalPosition()), below(frame.bubble->LocalPosition());
-    const Rect area = page->Area();
-    const float left = area.x + half.x, right = area.x + area.width - half.x;
-    const float x = left > right ? left : std::clamp(at.x + below.x, left, right);
-    const float lowest = -page->LocalPosition().y + viewport.y + 2 * half.y;
-    const float y = std::min(std::max(at.y + below.y, lowest), at.y);
-    frame.bubble->SetLocalPosition({x - at.x, y - at.y, frame.bubble->LocalPosition().z});
+    const Rect area = page->Area(), viewport = Rectangle(*list)->Area();
+    FitToText& fit = *frame.bubble->object->Get<FitToText>();
+    fit.longest_line = area.width - 2 * fit.margin.x;
+    const Vector2 size = frame.name->Preferred({fit.longest_line, 1e6f}) + 2.0f * fit.margin;
+
+    const Vector2 at(item.transform->LocalPosition());
+    const float x = std::clamp(at.x, area.x + size.x / 2,
+                               std::max(area.x + area.width - size.x / 2, area.x + size.x / 2));
+    const float lowest = viewport.y - page->LocalPosition().y, highest = lowest + viewport.height;
+    const float away = -frame.bubble->LocalPosition().y; // from its middle
+    const bool has_room_below = at.y - away - size.y >= lowest;
+    const float top =
+        selected_from == From::Laser && has_room_below ? at.y - away : at.y + away + size.y;
+    frame.bubble->SetLocalPosition(
+        {x - at.x, std::min(top, highest) - at.y, frame.bubble->LocalPosition().z});
 }
 
 // ── The laser ──

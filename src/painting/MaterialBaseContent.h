@@ -71,7 +71,7 @@ private:
     void UpdateSphereBorders(int index);
     void UpdateSphereBorders(MaterialSphere& item);
     void FillHandFrame(MaterialSphere& item, MaterialFrame& frame);
-    void KeepNameInside(MaterialSphere& item, MaterialFrame& frame) const;
+    void PlaceName(MaterialSphere& item, MaterialFrame& frame) const;
 
     static engine::Task ShowMenu(engine::Ref<MaterialBaseContent> page, Material material);
     static engine::Task EditMaterial(engine::Ref<MaterialBaseContent> page, Material material);
