@@ -211,6 +211,8 @@ ENGINE_TEMPLATE("Dialogs/EditMaterialDialog", [](SceneObject& root) {
     auto name_row = AtTop(AddRect(page, "Name Row"), 0, ROW);
     dialog->materialNameField = AddInputField(name_row, "Name", "name...");
     auto below = Fill(AddRect(page, "Below"), 0, 0, 0, ROW + GAP);
+    dialog->aboutDefault =
+        AddText(below, "About Default", "The default material can't be edited.", TEXT_SIZE)->object;
     auto keys = InMiddle(AddRect(below, "Keys"), {KEYBOARD.x, KEYBOARD.y + BUTTON_HEIGHT + GAP});
     auto board = AtTop(AddRect(keys, "Board"), 0, KEYBOARD.y);
     AddKeyboard(board);

@@ -130,6 +130,7 @@ void EditMaterialDialog::RefreshDialog()
     cancelName->on_click.RemoveAdded();
     cancelName->on_click.Add([editor = Ref(this)] { editor->OnPressedCancel(); });
     nonNameGameObj->SetActive(!material->is_default_material);
+    aboutDefault->SetActive(material->is_default_material);
     RefreshFlagsAndFinish();
     RefreshColors();
     RefreshTexture();
@@ -335,6 +336,6 @@ void EditMaterialDialog::OnPressedEnter(Ref<InputField> field)
 void EditMaterialDialog::OnPressedCancel()
 {
     naming = nullptr;
-    PopupDialogCanvas::Deselect();
+    Canvas()->EndTyping();
     LoadPropertiesIntoDialog();
 }

@@ -22,6 +22,7 @@ public:
     engine::Ref<engine::RawPicture> textureRawImage; // its parent is the box for it
     engine::Ref<engine::Transform> browserPlace;     // of the browser for pictures, off the wheel
     engine::Ref<engine::SceneObject> nonNameGameObj, panelKeyboard;
+    engine::Ref<engine::SceneObject> aboutDefault;      // shows in place of the values
     engine::Ref<engine::SceneObject> attachIconGameObj; // its half of the docking icon
 
     using Material = std::shared_ptr<SourceMaterial>;
@@ -77,4 +78,4 @@ BOOST_DESCRIBE_STRUCT(EditMaterialDialog, (engine::Component),
                        metalExtraInfo, metalSlider, roughSlider, sliderA, sliderR, sliderG, sliderB,
                        noTeleportToggle, specialPassthroughToggle, customMetalRoughToggle, panelRGB,
                        colorWheel, textureRawImage, browserPlace, nonNameGameObj, panelKeyboard,
-                       attachIconGameObj))
+                       aboutDefault, attachIconGameObj))

@@ -485,6 +485,11 @@ void PopupDialogCanvas::SetInitialSelection()
     if (auto field = initialSelection.As<InputField>())
         field->Focus(true); // shows its caret
 }
+void PopupDialogCanvas::EndTyping()
+{
+    initialSelection = nullptr;
+    Deselect();
+}
 void PopupDialogCanvas::Deselect()
 {
     Select({});

@@ -78,6 +78,7 @@ public:
     void CloseDialog();
     void HideCursor(Controller& ctrl);
     void SetInitialSelection();
+    void EndTyping(); // no click brings the caret back
     static void Deselect();
     // Without its tilt, as the model's root sees it.
     static engine::Quaternion GetHorizontalOrientation(engine::Vector3 look_forward);
