@@ -3,6 +3,7 @@
 #include "core/Options.h"
 #include "painting/MaterialBaseContent.h"
 #include "painting/T_Bucket.h"
+#include "vrui/Pelmora.h"
 
 using namespace engine;
 
@@ -190,7 +191,13 @@ void T_Bucket::DrawHighlight(const Aim& aim)
         return;
     if (group && !aim.inside_groups) {
         const auto box = Selection::SelectGroup::GetNABounds(*access, *group->topggeom, 0);
-        OverlayBox(box, aim.highlight, {.edges = false});
+        constexpr float EDGE = 0.008f; // metres in the room
+        const Vector3 head =
+            model().transform->PointToLocal(Pelmora::GetHeadTransform()->Position());
+        if (box.Contains(head)) // whose sides would lie over all that one sees
+            OverlayBoxEdges(box, aim.line, {.thickness = EDGE});
+        else
+            OverlayBox(box, aim.highlight, {.edges = false});
         return;
     }
     PolygonBuilder shape;
