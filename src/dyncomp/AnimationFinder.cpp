@@ -1,6 +1,7 @@
 #include "dyncomp/AnimationFinder.h"
 
 #include "dyncomp/AnimationContext.h"
+#include "geometry/SourceMaterial.h"
 #include "tools/selecting/SelectionCommands.h"
 #include "tools/snapping/LaserFinder.h"
 #include "tools/snapping/Selection.h"
@@ -12,6 +13,27 @@ namespace {
 
 constexpr float INFINITE = std::numeric_limits<float>::infinity();
 constexpr float EPSILON = 1e-5f; // metres
+
+GroupBox PlacedBox(const Geometry::ReadAccess& access, const AnimationFinder::Group& ggeom)
+{
+    return {access.ComputeBounds(*ggeom->gdef->cdef),
+            PositionTweaks::TweakMatrix(PositionTweaks::FetchPositionTweaks(), ggeom)};
+}
+
+// Whether a face stands in the way. One sees through glass, and groups that have moved aren't where
+// the model has them.
+bool IsHidden(const Geometry::BVHAccess& access, const Ray& ray, float range)
+{
+    LaserFinder::IgnoredFaces passed;
+    while (const auto face = LaserFinder::Th_RayTrace(access, ray, range, false, passed)) {
+        const bool front = glm::dot(Vector3(face->GetLocalPlane().normal), ray.direction) < 0;
+        const auto material = face->ShownMaterial(front);
+        if (face->group_geom->hs_anim <= 1 && (!material || material->IsFullyOpaque()))
+            return true;
+        passed.insert(face.get());
+    }
+    return false;
+}
 
 } // namespace
 
@@ -65,6 +87,10 @@ struct AnimationFinder::Search {
     Vector3 position, forward;
     float touch_distance;
     bool only_touch; // then it also says how far the hand may move without touching anything
+    struct {         // what the section plane leaves of the ray
+        Ray ray;
+        float begin, length;
+    } kept = {};
 };
 
 AnimationFinder::Request& AnimationFinder::RequestOf(const Controller& ctrl)
@@ -84,8 +110,23 @@ AnimationFinder::Found AnimationFinder::TryFind(const Controller& ctrl, float to
 {
     SnapFrame::Now().uses_laser = true;
     const Ray ray = GetRay(ctrl);
-    Schedule(ctrl, {ray.origin, ray.direction, touch_distance, false});
-    return TryGetResult(ctrl);
+    Search search{ray.origin, ray.direction, touch_distance, false};
+    LaserFinder::IntersectRayWithSectionPlane(ray, search.kept.ray, search.kept.begin,
+                                              search.kept.length);
+    Schedule(ctrl, search);
+
+    Found found = LastAnswer(ctrl);
+    const auto selected = SelectionCommands::SingleSelectedGroup();
+    if (found.IsTouched() || !selected || selected.locked ||
+        !AnimationContext::GroupIsClickable(*selected.group->gdef))
+        return found;
+    if (auto access = Selection::geometry()->TryReadAccess())
+        if (const auto enter =
+                PlacedBox(*access, selected.group).Enter(ray.origin, ray.direction)) {
+            found.ggeom = selected.group;
+            found.distance = *enter;
+        }
+    return found;
 }
 
 AnimationFinder::Group AnimationFinder::TryFindHover(const Controller& ctrl)
@@ -108,37 +149,23 @@ AnimationFinder::Group AnimationFinder::TryFindHover(const Controller& ctrl)
     return touched;
 }
 
-AnimationFinder::Found AnimationFinder::TryGetResult(const Controller& ctrl)
+AnimationFinder::Found AnimationFinder::LastAnswer(const Controller& ctrl)
 {
     const Ray ray = GetRay(ctrl);
     Found found{.position = ray.origin, .forward = ray.direction};
     Request& request = RequestOf(ctrl);
-    {
-        std::lock_guard hold(request.lock);
-        found.ggeom = request.ggeom;
-        found.distance = request.distance;
-        request.inside_avoidance_sphere = false;
-    }
-    if (found.ggeom && found.distance <= 0)
-        return found;
-    const auto single = SelectionCommands::SingleSelectedGroup();
-    if (!single || single.locked)
-        return found;
-    if (selected.ggeom != single.group) {
-        auto access = Selection::geometry()->TryReadAccess();
-        if (!access)
-            return found;
-        selected = {single.group,
-                    Selection::SelectGroup::GetLocalCenterPoint(*access, *single.group)};
-    }
-    const Matrix4x4d place =
-        PositionTweaks::TweakMatrix(PositionTweaks::FetchPositionTweaks(), selected.ggeom);
-    const Vector3 way = Vector3(place.MultiplyPoint(selected.center)) - found.position;
-    found.ggeom = selected.ggeom;
-    found.distance = glm::length(way);
-    if (found.distance > EPSILON)
-        found.forward = way / found.distance;
+    std::lock_guard hold(request.lock);
+    found.ggeom = request.ggeom;
+    found.distance = request.distance;
+    request.inside_avoidance_sphere = false;
     return found;
+}
+
+AnimationFinder::Group AnimationFinder::TryGetResult(const Controller& ctrl)
+{
+    const Found found = LastAnswer(ctrl);
+    const auto selected = SelectionCommands::SingleSelectedGroup();
+    return found.IsTouched() || !selected || selected.locked ? found.ggeom : selected.group;
 }
 
 void AnimationFinder::Schedule(const Controller& ctrl, const Search& search)
@@ -184,6 +211,17 @@ void AnimationFinder::Th_Search(Geometry& geometry, Request& request, const Sear
             }
         }
     }
+    if (hit && !touched) {
+        auto access = geometry.TryBVHAccess();
+        if (!access)
+            return;
+        const float range =
+            std::min(search.kept.length, enter - search.touch_distance - search.kept.begin);
+        if (IsHidden(*access, search.kept.ray, range)) {
+            hit = nullptr;
+            enter = INFINITE;
+        }
+    }
     std::lock_guard hold(request.lock);
     if (request.inside_avoidance_sphere)
         return;
@@ -198,9 +236,7 @@ Vector3 AnimationFinder::TryMovePointInsideGroupBoundary(Vector3 pt, const Group
     auto access = Selection::geometry()->TryReadAccess();
     if (!access)
         return pt;
-    return GroupBox(access->ComputeBounds(*ggeom->gdef->cdef),
-                    PositionTweaks::TweakMatrix(PositionTweaks::FetchPositionTweaks(), ggeom))
-        .MoveInside(pt);
+    return PlacedBox(*access, ggeom).MoveInside(pt);
 }
 
 // ── Definitions with places that can be clicked ──

@@ -47,11 +47,15 @@ public:
         engine::Vector3 position{0}, forward{0};                 // of the laser
         Group ggeom;                                             // or none
         float distance = std::numeric_limits<float>::infinity(); // 0: the hand touches it
+        bool IsTouched() const { return ggeom && distance <= 0; }
     };
-    Found TryFind(const Controller& ctrl, float touch_distance); // touched, or under the laser
-    Group TryFindHover(const Controller& ctrl);                  // touched
-    // The last answer again. A single selected group takes the place of one at a distance.
-    Found TryGetResult(const Controller& ctrl);
+    // Touched, or under the laser and not behind a face. Of those under the laser a single selected
+    // one comes first.
+    Found TryFind(const Controller& ctrl, float touch_distance);
+    Group TryFindHover(const Controller& ctrl); // touched
+    // Of the last search: what a menu speaks of. A single selected group comes before one at a
+    // distance, also if it can't be clicked.
+    Group TryGetResult(const Controller& ctrl);
     static engine::Ray GetRay(const Controller& ctrl);
     static engine::Vector3 TryMovePointInsideGroupBoundary(engine::Vector3 pt, const Group& ggeom);
 
@@ -95,6 +99,7 @@ private:
 
     void ComputeCDefsWithAnimation(); // in the background, once
     Request& RequestOf(const Controller& ctrl);
+    Found LastAnswer(const Controller& ctrl);
     void Schedule(const Controller& ctrl, const Search& search);
     void Th_Search(Geometry& geometry, Request& request, const Search& search);
     std::shared_ptr<const CDefs> Th_CDefsWithAnimations(const Geometry::ReadAccess& access);
@@ -114,8 +119,4 @@ private:
     std::array<Highlight, 2> highlights; // of each hand
     std::optional<engine::Matrix4x4> draw_move_rot_matrix;
     Boxes boxes;
-    struct {
-        Group ggeom;
-        Vector3d center; // of its content, in its own coordinates
-    } selected;
 };

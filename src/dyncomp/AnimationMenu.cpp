@@ -82,7 +82,7 @@ bool T_Animation::OpensMenuLater(Controller& ctrl)
 {
     menu_ray = {};
     if (menu.ready || CurrentlyUsingSomeTool() ||
-        (animation_finder && animation_finder->TryGetResult(ctrl).ggeom))
+        (animation_finder && animation_finder->TryGetResult(ctrl)))
         return false;
     menu_ray = IdentityToken::New();
     SceneLoader::StartCustomCoroutine(
@@ -119,7 +119,7 @@ std::vector<PopupMenuItem> T_Animation::ToolMenuCommands(Controller& ctrl)
 {
     if (CurrentlyUsingSomeTool())
         return BuildToolMenuCommands(ctrl, nullptr);
-    const Group found = animation_finder ? animation_finder->TryGetResult(ctrl).ggeom : nullptr;
+    const Group found = animation_finder ? animation_finder->TryGetResult(ctrl) : nullptr;
     return BuildToolMenuCommands(ctrl, found ? found : menu.ggeom);
 }
 

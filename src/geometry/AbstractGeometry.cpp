@@ -1,6 +1,7 @@
 #include "geometry/AbstractGeometry.h"
 
 #include "core/MyVector3Extension.h"
+#include "geometry/SourceMaterial.h"
 #include "geometry/Tolerance.h"
 
 using engine::Vector3;
@@ -43,6 +44,12 @@ std::vector<SymEdge> AbstractGeometry::EnumEdges() const
 }
 
 // ── Faces ──
+
+std::shared_ptr<SourceMaterial> FaceGeometry::ShownMaterial(bool front) const
+{
+    const auto& own = fdef->GetSourceMaterial(front);
+    return own && own->is_default_material ? group_geom->material : own;
+}
 
 AffineSpace::Plane FaceGeometry::GetLocalPlane() const
 {

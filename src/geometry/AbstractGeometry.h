@@ -98,6 +98,8 @@ public:
     std::shared_ptr<FaceEdgeDefinition> GetFaceEdgeDefinition() const override { return fdef; }
     const FaceEdgeDefinition& Definition() const override { return *fdef; }
     AffineSpace::Plane GetLocalPlane() const; // the placed plane
+    // That of a side, or the group's if it has none of its own. None: the default one.
+    std::shared_ptr<SourceMaterial> ShownMaterial(bool front) const;
     Subspace GetSubspace() const override;
 
     // Over the face, however far from its plane. The turn of components that face the user isn't

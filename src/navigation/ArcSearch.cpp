@@ -46,13 +46,6 @@ struct Interval {
     }
 };
 
-// That of a face which has none of its own is the group's.
-std::shared_ptr<SourceMaterial> MaterialOf(const FaceGeometry& face, bool front)
-{
-    const auto& own = face.fdef->GetSourceMaterial(front);
-    return own && own->is_default_material ? face.group_geom->material : own;
-}
-
 bool IsClickable(const FaceGeometry& face)
 {
     auto components = Offered<IClickableComponents>();
@@ -79,7 +72,7 @@ void Describe(const Parabola& arc, const FaceGeometry& face, float time, GeomCas
     hit.hit_time = time;
     hit.w_point = arc.At(time);
     hit.w_normal = front ? normal : -normal;
-    hit.material = MaterialOf(face, front);
+    hit.material = face.ShownMaterial(front);
 }
 
 struct MovingHit { // a clickable component where its animation has brought it
@@ -95,7 +88,7 @@ struct MovingHit { // a clickable component where its animation has brought it
         hit.w_point = arc.At(time);
         hit.w_normal = direction;
         hit.anim_ggeom = face->group_geom->Parent();
-        hit.material = MaterialOf(*face, front);
+        hit.material = face->ShownMaterial(front);
         return (front ? normal.y : -normal.y) > WALKABLE_SLOPE ? LineCastResult::HitOk
                                                                : LineCastResult::HitAnim;
     }
