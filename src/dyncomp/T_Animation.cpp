@@ -115,7 +115,9 @@ void T_Animation::HoverAtDistance(Controller& ctrl, const AnimationFinder::Found
                 laserMoveMat);
     Finder().DrawGroup(ctrl, found.ggeom, DrawMode::HighlightAtDistance);
     OverlayPointer(Vector3d(found.position), GetRot(ctrl));
-    CustomHint(ctrl, HOW_TO_PLAY);
+    CustomHint(ctrl, found.ggeom == without_effect.lock()
+                         ? "what this click changes can't be shown here"
+                         : HOW_TO_PLAY);
 }
 
 void T_Animation::HoverTouching(Controller& ctrl, const AnimationFinder::Found& found)
@@ -139,6 +141,7 @@ bool T_Animation::StartAnimation(bool at_distance, const Group& anim_ggeom, Ref<
     animation_finder = nullptr; // the groups will be elsewhere
     replay.group_id = 0;
     anim_error.reset();
+    without_effect.reset();
     menu_ray = {};
     const auto geometry = anim_ggeom->geometry.lock();
     if (!geometry || !AnimationContext::GroupIsClickable(*anim_ggeom->gdef))
@@ -166,6 +169,8 @@ bool T_Animation::StartAnimation(bool at_distance, const Group& anim_ggeom, Ref<
               ", at_distance = " + (at_distance ? "True" : "False"));
     if (record)
         anim_params = SimpleAnimation(Animator::FindAnimator(anim_ggeom), at_distance);
+    else if (!anim_error)
+        without_effect = anim_ggeom;
     return record != nullptr;
 }
 

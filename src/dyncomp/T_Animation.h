@@ -102,6 +102,7 @@ private:
     std::optional<std::string> anim_error;             // waits to be shown
     struct {
         int group_id = 0; // 0: none
+    std::weak_ptr<GroupGeometry> without_effect;       // what was clicked last, if nothing shows it
         engine::Ref<ExecuteOp> edit;
         bool model_was_updated = false;
     } replay;

@@ -203,6 +203,18 @@ TEST_F(AnimationTest, AClickWaitsForTheModelThatItReads)
     tool->HandleCancel();
 }
 
+TEST_F(AnimationTest, AClickThatShowsNothingSaysSo)
+{
+    Load(peers::MakeBlocks(
+        {{.at = {0, 3, 0}, .attrs = {"material", "oak", "onclick", "set(material,1,2)"}}}));
+    Hold({0.5, 0.5, 1}, 10);
+    EXPECT_EQ(Hint(), "point & click to trigger animation; touch to drag");
+    Click();
+    SettledFrames(10);
+    EXPECT_EQ(Hint(), "what this click changes can't be shown here");
+    EXPECT_FALSE(InUse());
+}
+
 TEST_F(AnimationTest, AHandThatIsLostTakesNothingAlong)
 {
     Load(peers::MakeBlocks({{.at = {0, 2, 1}, .size = 0.5, .animation = ONE_METRE}}));
