@@ -10,6 +10,7 @@
 #include "tools/framework/ToolPopupMenu.h"
 #include "tools/framework/ToolSelectionUI.h"
 #include "tools/snapping/LaserFinder.h"
+#include "vrui/PopupDialog.h"
 
 using namespace engine;
 using ECheckbox = PopupMenuItem::ECheckbox;
@@ -123,6 +124,17 @@ std::vector<PopupMenuItem> T_Animation::ToolMenuCommands(Controller& ctrl)
     return BuildToolMenuCommands(ctrl, found ? found : menu.ggeom);
 }
 
+// For as long as the menu is open that begins now.
+Task T_Animation::ShowGroupOfMenu(Ref<T_Animation> tool, Ref<Controller> ctrl, Group ggeom)
+{
+    co_await NextFrame();
+    const auto menu = PopupDialog::temporary_dialog();
+    while (tool && ctrl && menu && menu == PopupDialog::temporary_dialog()) {
+        tool->ActivateAnimationForEdit(*ctrl, ggeom);
+        co_await NextFrame();
+    }
+}
+
 // ── Its lines ──
 
 std::vector<PopupMenuItem> T_Animation::BuildToolMenuCommands(Controller& ctrl, const Group& ggeom)
@@ -140,7 +152,7 @@ std::vector<PopupMenuItem> T_Animation::BuildToolMenuCommands(Controller& ctrl, 
         "choose this command.");
 
     if (ggeom)
-        ActivateAnimationForEdit(ctrl, ggeom);
+        SceneLoader::StartCustomCoroutine(ShowGroupOfMenu(this, &ctrl, ggeom));
     const EditState state(ggeom ? ggeom->gdef.get() : nullptr);
     const NetworkConn& hub = *SceneLoader::Get<NetworkConn>();
     if (!hub.IsConnectedForEdits() || hub.IsStandaloneEditing()) {

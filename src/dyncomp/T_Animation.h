@@ -90,6 +90,8 @@ private:
                                          engine::Ref<Controller> ctrl, engine::Ray ray,
                                          IdentityToken token);
     std::vector<PopupMenuItem> BuildToolMenuCommands(Controller& ctrl, const Group& ggeom);
+    static engine::Task ShowGroupOfMenu(engine::Ref<T_Animation> tool, engine::Ref<Controller> ctrl,
+                                        Group ggeom);
     struct EditState;
     void AddChanges(std::vector<PopupMenuItem>& items, int group_id, const EditState& state);
     void EditAnimationMode(Controller& ctrl, const Group& ggeom);
@@ -100,9 +102,9 @@ private:
     std::shared_ptr<AnimationFinder> animation_finder; // none: the next hover makes one
     std::unique_ptr<IAnimationParams> anim_params;     // what moves now; or none
     std::optional<std::string> anim_error;             // waits to be shown
+    std::weak_ptr<GroupGeometry> without_effect;       // what was clicked last, if nothing shows it
     struct {
         int group_id = 0; // 0: none
-    std::weak_ptr<GroupGeometry> without_effect;       // what was clicked last, if nothing shows it
         engine::Ref<ExecuteOp> edit;
         bool model_was_updated = false;
     } replay;
