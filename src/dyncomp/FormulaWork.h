@@ -1,6 +1,7 @@
 #pragma once
-// How much formulas may do with texts in one go: in one click, and in each frame of its play. Texts
-// that double a few dozen times would else fill the memory, and stop the picture. Main thread.
+// How much formulas may do in one go: in one click, and in each frame of its play. Texts that
+// double a few dozen times would else fill the memory, and millions of arguments stop the picture.
+// Main thread.
 
 #include <string>
 #include <string_view>
@@ -10,6 +11,7 @@ namespace formula_work {
 void Begin();                  // a click, or a frame
 bool TrySpend(size_t letters); // false: that is too much
 void Spend(size_t letters);    // Parser::AnimationError when it is too much
+void SpendOnArgument();        // of a function or an operator, when it is read; likewise
 
 // A text that grows.
 class Letters {

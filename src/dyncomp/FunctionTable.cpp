@@ -17,9 +17,10 @@ namespace {
 constexpr double RAD2DEG = 57.29577951308232, DEG2RAD = 0.017453292519943295;
 using Maybe = std::optional<double>;
 
-// ── Work with texts ──
+// ── Work ──
 
 constexpr size_t MOST_LETTERS = 16'000'000; // in one go
+constexpr size_t ARGUMENT = 32; // letters that take as long as reading and compiling one
 struct Work {
     size_t letters_left = MOST_LETTERS;
 };
@@ -399,6 +400,11 @@ void formula_work::Spend(size_t letters)
 {
     if (!TrySpend(letters))
         throw Parser::AnimationError({}, "the texts are too long");
+}
+void formula_work::SpendOnArgument()
+{
+    if (!TrySpend(ARGUMENT))
+        throw Parser::AnimationError({}, "the formulas are too long");
 }
 
 // As a 32-bit number. What is too large becomes the nearest one, but infinity the lowest.

@@ -157,6 +157,7 @@ struct Parser::Open {
 
 void Parser::AddOperand(Open& in, NodeRef operand) const
 {
+    formula_work::SpendOnArgument();
     for (; !in.prefixes.empty(); in.prefixes.pop_back())
         operand = MakeCall(std::move(in.prefixes.back()), {std::move(operand)});
     in.operands.push_back(std::move(operand));

@@ -235,6 +235,10 @@ TEST_F(Formulas, ThatGrowWithoutEndAreEnded)
         names.push_back(MakeComponent({"_name", std::string(size_t(length), 'a')}));
     EXPECT_EQ(Compute(MakeComponent({}, names), Repeated("a", 2000) + Repeated(" b!", 200000)),
               "the texts are too long");
+    formula_work::Begin();
+    EXPECT_EQ(Compute(component, "and(" + Repeated("1,", 1000000) + "1)"),
+              "the formulas are too long");
+    formula_work::Begin();
     EXPECT_EQ(Compute(component, "concatenate(" + Repeated("nosuch,", 200000) + ")"),
               "! no attribute 'nosuch'");
 }
