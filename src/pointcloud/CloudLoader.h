@@ -7,7 +7,7 @@
 #include "pointcloud/Node.h"
 
 struct CloudLoader {
-    static constexpr size_t MAX_NODES = 10'000'000;
+    static constexpr size_t MAX_NODES = 1'000'000; // half a gigabyte
     static constexpr int MAX_LEVELS = 50;
 
     static PointCloudMetaData LoadMetaData(std::shared_ptr<IPointCloudReader> reader,
