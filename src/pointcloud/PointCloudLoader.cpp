@@ -2,8 +2,10 @@
 
 #include <filesystem>
 
+#include "core/SceneLoader.h"
 #include "engine/frame/Log.h"
 #include "engine/scene/Template.h"
+#include "link/NetworkConn.h"
 #include "pointcloud/CloudLoader.h"
 
 using namespace engine;
@@ -24,7 +26,7 @@ std::string Describe(const std::filesystem::filesystem_error& failure)
 {
     const auto& file = failure.path1();
     if (failure.code() != std::errc::no_such_file_or_directory)
-        return std::string(failure.what()) + ". ";
+        return failure.what();
     if (std::filesystem::exists(file.parent_path()))
         return "Could not find file: " + file.string();
     return "Could not find directory: " + file.parent_path().string();
@@ -46,16 +48,30 @@ void PointCloudLoader::LoadPointCloud()
     const CloudPlaces::LoaderId loader = Id();
     places->RegisterController(loader);
     const std::string name = "Loader for " + cloudReader->Name();
-    BkgndThread::Start(name, [name, loader, places, reader = cloudReader] {
+    BkgndThread::Start(name, [self = Ref(this), name, loader, places, reader = cloudReader] {
+        auto give_up = [&](const std::string& why) {
+            Log::Error(why + ". " + name);
+            SceneLoader::OneShotEvent([self, why] {
+                if (self)
+                    self->GiveUp(why);
+            });
+        };
         try {
             LoadHierarchy(reader, *places, loader);
         } catch (const ReaderClosed&) {
         } catch (const std::filesystem::filesystem_error& failure) {
-            Log::Error(Describe(failure));
+            give_up(Describe(failure));
         } catch (const std::exception& failure) {
-            Log::Error(std::string(failure.what()) + ". " + name);
+            give_up(failure.what());
         }
     });
+}
+
+void PointCloudLoader::GiveUp(const std::string& why)
+{
+    NetworkConn::ShowMessageBox(
+        {.title = "Point cloud can't be shown", .is_red = true, .text = why});
+    Destroy(object);
 }
 
 void PointCloudLoader::OnDisabled()

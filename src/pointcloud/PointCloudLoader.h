@@ -14,5 +14,8 @@ public:
     void LoadPointCloud();
     void OnStart() override;
     void OnDisabled() override;
+
+private:
+    void GiveUp(const std::string& why); // the cloud goes, and the person reads why
 };
 BOOST_DESCRIBE_STRUCT(PointCloudLoader, (engine::Component), (setController, loadOnStart))
