@@ -78,7 +78,7 @@ ENGINE_MATERIAL("Point Cloud/Box", "SeeThroughBox", [](Material& m) {
     m.Set("_Color", Color{1, 0.45f, 0, 0.3f});
 })
 ENGINE_MATERIAL("Point Cloud/Ball", "Custom/PointShader",
-                [](Material& m) { m.Set("_PointSize", 2.5f); })
+                [](Material& m) { m.Set("_PointSize", 2.0f); })
 
 ENGINE_TEMPLATE("Point Cloud/Icon", [](SceneObject& root) {
     root.transform->SetLocalPosition({-0.24f, 0.4f, 0}); // until the select tool gives it its place

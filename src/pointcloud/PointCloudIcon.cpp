@@ -12,7 +12,7 @@ ENGINE_COMPONENT(PointCloudIcon)
 
 namespace {
 
-constexpr int nbPoints = 2400;
+constexpr int nbPoints = 600; // more would run together
 
 Vector3 OnUnitSphere(std::mt19937& random)
 {

@@ -16,10 +16,11 @@ out vec3 world;
 out vec3 tint;
 
 // At least as wide as it should be, in pixels, and so wide that it reaches its neighbours. They lie
-// at random: dots twice as wide as their distance leave 2 % of a surface open, 1.5 times a tenth.
+// at random: dots twice as wide as their distance leave 2 % of a surface open, in pinholes through
+// which one sees what lies behind; 2.5 times leave 0.2 %.
 void draw(vec3 point, mat4 to_world, float pixels)
 {
-    const float OVERLAP = 2.0, LARGEST = 0.05; // of the distance; of the target's height
+    const float OVERLAP = 2.5, LARGEST = 0.05; // of the distance; of the target's height
     vec4 place = to_world * vec4(point, 1.0);
     world = place.xyz;
     gl_Position = e_view_projection * place;
