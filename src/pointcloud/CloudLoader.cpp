@@ -202,9 +202,9 @@ NodePoints CloudLoader::Unpack(const RawBytes& file, const PointCloudMetaData& d
     return points;
 }
 
-void CloudLoader::AnnouncePointsForNode(const Node& node)
+void CloudLoader::WhenPointsArrive(const Node& node, std::function<void()> then)
 {
-    node.metaData->cloudReader->ReadAllBytes(PathOf(node, ".bin"), true);
+    node.metaData->cloudReader->WhenArrived(PathOf(node, ".bin"), std::move(then));
 }
 
 void CloudLoader::LoadPointsForNode(Node& node)

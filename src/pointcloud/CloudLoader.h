@@ -15,7 +15,8 @@ struct CloudLoader {
     // The whole tree, without points. BadRecord beyond the limits above.
     static std::shared_ptr<Node> LoadHierarchyOnly(std::shared_ptr<const PointCloudMetaData> data);
 
-    static void AnnouncePointsForNode(const Node& node); // asks for its file, and doesn't wait
+    // Asks for its file, and doesn't wait: IPointCloudReader::WhenArrived.
+    static void WhenPointsArrive(const Node& node, std::function<void()> then);
     // Without a file the node has no points. std::logic_error when it already shows.
     static void LoadPointsForNode(Node& node);
 

@@ -1,6 +1,7 @@
 #pragma once
 // Where the files of a cloud come from. Names are relative to the cloud's folder.
 
+#include <functional>
 #include <stdexcept>
 #include <string>
 
@@ -21,6 +22,9 @@ public:
     // the desktop hasn't got it. A ping only tells that the file will be needed soon, and returns
     // at once.
     virtual RawBytes ReadAllBytes(const std::string& path, bool ping_only) = 0;
+    // Any thread. Asks for the file, and runs `then` once it has come: at once, or on the thread
+    // that brings it. Never, when the cloud goes before.
+    virtual void WhenArrived(const std::string& path, std::function<void()> then) = 0;
     // Main thread: a file has come from outside.
     virtual void GotData(const std::string& basepath, const std::string& path,
                          const RawBytes& rawdata) = 0;

@@ -5,17 +5,24 @@
 
 using namespace engine;
 
+PointCloudNetworkReader::DataAnswer& PointCloudNetworkReader::AnswerTo(const std::string& path)
+{
+    const auto [answer, is_new] = data_answers.try_emplace(path);
+    if (is_new) {
+        auto request = NewRecord<KPointCloudRead>();
+        request->basepath = pathname;
+        request->relname = path;
+        executer(request);
+    }
+    return answer->second;
+}
+
 RawBytes PointCloudNetworkReader::ReadAllBytes(const std::string& path, bool ping_only)
 {
     constexpr double FOREVER = 1e9; // Close ends the wait
     std::unique_lock hold(lock);
-    if (!closed && !data_answers.contains(path)) {
-        auto request = NewRecord<KPointCloudRead>();
-        request->basepath = pathname;
-        request->relname = path;
-        data_answers[path];
-        executer(request);
-    }
+    if (!closed)
+        AnswerTo(path);
     if (ping_only)
         return {};
     auto done = [&] { return closed || data_answers[path].arrived; };
@@ -26,19 +33,40 @@ RawBytes PointCloudNetworkReader::ReadAllBytes(const std::string& path, bool pin
     return data_answers.extract(path).mapped().bytes;
 }
 
+void PointCloudNetworkReader::WhenArrived(const std::string& path, std::function<void()> then)
+{
+    {
+        std::lock_guard hold(lock);
+        if (closed)
+            return;
+        DataAnswer& answer = AnswerTo(path);
+        if (!answer.arrived) {
+            answer.then.push_back(std::move(then));
+            return;
+        }
+    }
+    then();
+}
+
 void PointCloudNetworkReader::GotData(const std::string& basepath, const std::string& path,
                                       const RawBytes& rawdata)
 {
     if (basepath != pathname)
         return; // of an older cloud
+    std::vector<std::function<void()>> then;
     {
         std::lock_guard hold(lock);
         // Desktops may send the tree's files ahead. Anything else that nobody has asked for goes.
         if (closed || (!data_answers.contains(path) && !path.ends_with(".hrc")))
             return;
-        data_answers[path] = {true, rawdata};
+        DataAnswer& answer = data_answers[path];
+        answer.arrived = true;
+        answer.bytes = rawdata;
+        then.swap(answer.then);
     }
     changed.notify_all();
+    for (const auto& go_on : then)
+        go_on();
 }
 
 void PointCloudNetworkReader::Close()

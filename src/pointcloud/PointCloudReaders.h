@@ -5,6 +5,7 @@
 #include <functional>
 #include <map>
 #include <mutex>
+#include <vector>
 
 #include "pointcloud/IPointCloudReader.h"
 #include "wire/KBase.h"
@@ -27,6 +28,7 @@ public:
     }
 
     RawBytes ReadAllBytes(const std::string& path, bool ping_only) override;
+    void WhenArrived(const std::string& path, std::function<void()> then) override;
     void GotData(const std::string& basepath, const std::string& path,
                  const RawBytes& rawdata) override;
     void Close() override;
@@ -36,7 +38,10 @@ private:
     struct DataAnswer {
         bool arrived = false;
         RawBytes bytes;
+        std::vector<std::function<void()>> then;
     };
+    DataAnswer& AnswerTo(const std::string& path); // under the lock; asks if nobody has
+
     const std::string pathname; // as the desktop has named it
     const Executer executer;    // to the desktop that has sent the cloud
 
@@ -52,6 +57,7 @@ public:
 
     // A missing file or folder is a std::filesystem::filesystem_error.
     RawBytes ReadAllBytes(const std::string& path, bool ping_only) override;
+    void WhenArrived(const std::string&, std::function<void()> then) override { then(); }
     void GotData(const std::string&, const std::string&, const RawBytes&) override {}
     void Close() override {} // nobody waits long for a local file
     std::string Name() const override { return "PointCloudLocalReader"; }

@@ -7,14 +7,13 @@ using namespace engine;
 
 void V2LoadingThread::ScheduleForLoading(Node& node)
 {
-    CloudLoader::AnnouncePointsForNode(node);
-    loadingQueue.Enqueue(&node);
+    CloudLoader::WhenPointsArrive(node, [queue = loadingQueue, &node] { queue->Enqueue(&node); });
 }
 
 void V2LoadingThread::Run()
 {
     try {
-        while (auto node = loadingQueue.BlockDequeue()) {
+        while (auto node = loadingQueue->BlockDequeue()) {
             if (!*node)
                 return;
             Load(**node);
@@ -51,11 +50,11 @@ void V2LoadingThread::Load(Node& node)
 void V2LoadingThread::Stop()
 {
     running = false;
-    loadingQueue.Enqueue(nullptr);
+    loadingQueue->Enqueue(nullptr);
 }
 
 void V2LoadingThread::Close()
 {
     running = false;
-    loadingQueue.Close();
+    loadingQueue->Close();
 }

@@ -1,6 +1,6 @@
 #pragma once
-// Loads the points of nodes in the order in which they were asked for, on a thread of its own. All
-// files are asked for at once, so the desktop works on many while this thread waits for the first.
+// Loads the points of nodes in the order in which their files come, on a thread of its own. All are
+// asked for at once, and one that never comes holds up no other.
 
 #include <atomic>
 
@@ -16,13 +16,15 @@ public:
 
     void Begin() { running = true; } // before each Run
     void Run();                      // until Stop or Close
-    void Stop();  // any thread, once for each Run; the file that is awaited still comes first
-    void Close(); // any thread, for good
+    void Stop();                     // any thread, once for each Run
+    void Close();                    // any thread, for good
 
 private:
     void Load(Node& node);
 
     V2Cache& cache;
     std::atomic<bool> running = false;
-    TwoEndedQueue<Node*> loadingQueue; // null: the end of a run
+    // Whose files have come; null: the end of a run. Files may still come when this one has gone.
+    const std::shared_ptr<TwoEndedQueue<Node*>> loadingQueue =
+        std::make_shared<TwoEndedQueue<Node*>>();
 };

@@ -25,6 +25,11 @@ public:
         auto found = files.find(path);
         return found == files.end() ? RawBytes() : RawBytes(found->second);
     }
+    void WhenArrived(const std::string& path, std::function<void()> then) override
+    {
+        ReadAllBytes(path, true);
+        then();
+    }
     void GotData(const std::string&, const std::string&, const RawBytes&) override {}
     void Close() override {}
     std::string Name() const override { return "FilesInMemory"; }

@@ -192,6 +192,31 @@ TEST_F(Traversal, GoesOnAfterFilesThatAreMissingOrBroken)
     EXPECT_THAT(reader->Pings(), testing::SizeIs(2));
 }
 
+TEST(V2LoadingThread, UnpacksWhatHasComeBeforeWhatIsMissing)
+{
+    auto reader =
+        std::make_shared<PointCloudNetworkReader>("pc", [](const Record&) { return true; });
+    Node never("0", DataOf(reader), {}), early("1", DataOf(reader), {}),
+        late("2", DataOf(reader), {});
+    reader->ReadAllBytes("data/r/r1.bin", true);
+    reader->GotData("pc", "data/r/r1.bin", RawBytes());
+    V2Cache cache(100);
+    V2LoadingThread loading(cache);
+    loading.Begin();
+    for (Node* node : {&never, &early, &late})
+        loading.ScheduleForLoading(*node);
+    reader->GotData("pc", "data/r/r2.bin", RawBytes());
+    std::thread thread([&] { loading.Run(); });
+    auto is_loaded = [](Node& node) {
+        std::lock_guard hold(node.lock);
+        return node.pointCount >= 0;
+    };
+    EXPECT_TRUE(Soon([&] { return is_loaded(early) && is_loaded(late); }));
+    EXPECT_FALSE(is_loaded(never));
+    loading.Close();
+    thread.join();
+}
+
 TEST(V2LoadingThread, EndsWithoutAWordWhenTheCloudGoes)
 {
     auto reader =
@@ -204,6 +229,7 @@ TEST(V2LoadingThread, EndsWithoutAWordWhenTheCloudGoes)
     loading.Begin();
     node.loading = true;
     loading.ScheduleForLoading(node);
+    reader->GotData("pc", "data/r/r0.bin", RawBytes());
     reader->Close();
     std::atomic<bool> ended = false;
     std::thread thread([&] {

@@ -147,7 +147,7 @@ TEST_F(PointCloud, StaysWhenARecordMakesNoSense)
 
     peer.ServeCloud(peers::Served({{"cloud.js", {'{', '}'}}}));
     Start("broken");
-    EXPECT_TRUE(FramesUntil([&] { return !Logged("cloud.js lacks").empty(); }));
+    EXPECT_TRUE(FramesUntil([&] { return FindText("cloud.js lacks").has_value(); }));
     EXPECT_THAT(Nodes(), IsEmpty());
     ShowSmallCloud();
 }
@@ -205,7 +205,7 @@ TEST_F(PointCloud, NobodyWaitsForFilesThatNeverCome)
 {
     peer.ServeCloud(peers::Served(SmallCloud()), "r2");
     Start("held");
-    ASSERT_TRUE(FramesUntil([&] { return Nodes().size() == 1; }));
+    ASSERT_TRUE(FramesUntil([&] { return Nodes().size() == 2; })) << "the others show";
     Load(peers::MakeBox());
     EXPECT_THAT(Nodes(), IsEmpty());
     ShowSmallCloud();
