@@ -3,26 +3,21 @@
 #include "ModelFaces.glsl"
 uniform int MStop; // so many threads have something to do
 
-// How much each vertex faces the sun, into its upper byte; and whether any vertex is animated.
+// How much each vertex faces the sun, into its upper byte.
 kernel RecomputeLightDirection
 --compute
 layout(local_size_x = 64) in;
 uniform vec4 MRevLightDirection;
-uniform int MFoundAnimFlagIndex;
 uniform usamplerBuffer MNormals;
 buffer MRWCompactVertices { uvec4 vertices[]; };
-buffer MRWFoundAnimFlag { int found[]; };
 
 void main()
 {
     int i = int(e_thread);
     if (i >= MStop)
         return;
-    uint normal = texelFetch(MNormals, i).x;
-    float faces = dot(unpack_normal(normal), MRevLightDirection.xyz);
+    float faces = dot(unpack_normal(texelFetch(MNormals, i).x), MRevLightDirection.xyz);
     vertices[i].w = (vertices[i].w & 0xFFFFFFu) | uint(128.0 + faces) << 24;
-    if ((normal >> 9 & 127u) > 1u)
-        found[MFoundAnimFlagIndex] = 1;
 }
 
 // The normals as plain vectors, to be read back.

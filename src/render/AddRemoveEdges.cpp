@@ -10,7 +10,7 @@ int AddRemoveEdges::AddEdge(Vector3 v1, Vector3 v2, EdgeColor color)
 void AddRemoveEdges::Remove(int id)
 {
     if (edges.IsInside(id))
-        last_box_stale = true;
+        last_runs_stale = true;
     else
         removed_hidden_edges.insert(id);
     edges.Remove(id);
@@ -23,7 +23,7 @@ void AddRemoveEdges::HideTemporarily(int id)
         hidden_edges.push_back({id, edges.Get<0>(id), std::uint8_t(word)});
         hidden_animations[id] = std::uint8_t(word >> 8);
         edges.TakeOut(id);
-        last_box_stale = true;
+        last_runs_stale = true;
     }
     removed_hidden_edges.erase(id);
 }
@@ -83,11 +83,11 @@ void AddRemoveEdges::Done()
 {
     const std::vector<int> changed = edges.TakeChangedPages();
     const bool has_buffers = mesh_edges_total >= 0;
-    if (has_buffers && changed.empty() && !last_box_stale)
+    if (has_buffers && changed.empty() && !last_runs_stale)
         return;
     PendingUploads::Batch batch;
     const int n = edges.Items().Count(), pages = edges.Items().PageCount();
-    page_boxes.resize(pages);
+    page_runs.resize(pages);
     if (n > mesh_edges_total) {
         mesh_edges_total = std::max(n + n / 16, 2 * mesh_edges_total + 32);
         batch.Do(UploadJob::Kind::AllocateEdges, mesh_edges_total);
@@ -102,16 +102,20 @@ void AddRemoveEdges::Done()
         for (int page : changed)
             SendPage(batch, page);
     }
-    if (last_box_stale && n > 0)
-        ComputePageBox(pages - 1);
-    last_box_stale = false;
+    if (last_runs_stale && n > 0)
+        page_runs.back() = RunsOf(pages - 1);
+    last_runs_stale = false;
 
     BBoxBuilder box;
-    for (const BBox& page : page_boxes)
-        box.Add(page);
+    std::vector<MeshRun> shown;
+    for (const auto& page : page_runs)
+        for (const MeshRun& run : page) {
+            box.Add(run.bounds);
+            shown.push_back(run);
+        }
     batch.bounds = box.GetBBox();
     batch.nonempty = n > 0;
-    batch.Do(UploadJob::Kind::Edges, n);
+    batch.Draw(UploadJob::Kind::Edges, std::move(shown));
     sent_edges = n;
     pending_actions.Add(std::move(batch));
 }
@@ -125,16 +129,25 @@ void AddRemoveEdges::SendPage(PendingUploads::Batch& batch, int page)
                 source.Column<0>().data(), count * sizeof(Edge));
     std::memcpy(batch.Write(MeshBuffer::EdgeWords, first * 2, words * 2), source.Column<1>().data(),
                 words * 2);
-    ComputePageBox(page);
+    page_runs[page] = RunsOf(page);
 }
 
-void AddRemoveEdges::ComputePageBox(int page)
+std::vector<MeshRun> AddRemoveEdges::RunsOf(int page) const
 {
     const auto& segments = edges.Items().PageAt(page).Column<0>();
-    BBoxBuilder box;
-    for (int i = 0; i < edges.Items().CountInPage(page); ++i) {
-        box.Add(segments[i].v1);
-        box.Add(segments[i].v2);
+    const auto& words = edges.Items().PageAt(page).Column<1>();
+    const int count = edges.Items().CountInPage(page);
+    std::vector<MeshRun> runs;
+    for (int first = 0; first < count; first += MeshRun::MOST) {
+        MeshRun run{std::min(MeshRun::MOST, count - first)};
+        BBoxBuilder box;
+        for (int i = first; i < first + run.count; ++i) {
+            box.Add(segments[i].v1);
+            box.Add(segments[i].v2);
+            run.moves |= words[i] >> 8 >= ANIMATION_MIN;
+        }
+        run.bounds = box.GetBBox();
+        runs.push_back(run);
     }
-    page_boxes[page] = box.GetBBox();
+    return runs;
 }

@@ -37,8 +37,8 @@ public:
 
 private:
     DenseList<Edge, std::uint16_t> edges; // segment, colour | animation << 8
-    std::vector<BBox> page_boxes;         // of the pages that hold edges
-    bool last_box_stale = false;          // edges have gone from the last page
+    std::vector<std::vector<MeshRun>> page_runs;
+    bool last_runs_stale = false; // edges have gone from the last page
     int mesh_edges_total = -1;
 
     struct HiddenEdge {
@@ -54,5 +54,5 @@ private:
     std::atomic<int> sent_edges = 0;
 
     void SendPage(PendingUploads::Batch& batch, int page);
-    void ComputePageBox(int page);
+    std::vector<MeshRun> RunsOf(int page) const;
 };

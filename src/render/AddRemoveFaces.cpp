@@ -120,11 +120,17 @@ void AddRemoveFaces::UnhideAll()
 
 void AddRemoveFaces::SetAnimation(int face_id, std::uint8_t animation)
 {
-    auto [lowest, highest] = GetIndicesBounds(face_infos.Item<0>(face_id));
+    const FaceInfo& face = face_infos.Item<0>(face_id);
+    auto [lowest, highest] = GetIndicesBounds(face);
     for (int i = lowest; i <= highest; ++i)
         GetNormal(i) = NormalWord::WithAnim(GetNormal(i), animation);
-    for (int page = lowest >> PAGE_SHIFT; page <= highest >> PAGE_SHIFT; ++page)
-        invalidate_normals_only.insert(page);
+    auto note_pages = [](std::set<int>& pages, int first, int last) {
+        for (int page = first >> PAGE_SHIFT; page <= last >> PAGE_SHIFT; ++page)
+            pages.insert(page);
+    };
+    note_pages(invalidate_normals_only, lowest, highest);
+    note_pages(animated_lately, face.base_triangles,
+               face.base_triangles + face.triangles_count - 1);
 }
 
 void AddRemoveFaces::MainThreadFlush(IMeshBuffers& buffers, bool& nonempty, BBox& bounds)
@@ -376,11 +382,24 @@ BBox AddRemoveFaces::BoxOf(int first_vertex, int end) const
 }
 
 // Triangles and vertices come in the same order, face by face.
-BBox AddRemoveFaces::BoxOfTriangles(int page) const
+std::vector<MeshRun> AddRemoveFaces::RunsOf(int page) const
 {
-    const int first = page * PAGE_SIZE;
-    auto [lowest, highest] = GetIndicesBounds({first, triangles.CountInPage(page)});
-    return BoxOf(lowest, highest + 1);
+    std::vector<MeshRun> runs;
+    int first = page * PAGE_SIZE;
+    for (const int end = first + triangles.CountInPage(page); first < end; first += MeshRun::MOST) {
+        const int count = std::min(MeshRun::MOST, end - first);
+        auto [lowest, highest] = GetIndicesBounds({first, count});
+        runs.push_back({count, BoxOf(lowest, highest + 1), AnyMoves(first, first + count)});
+    }
+    return runs;
+}
+
+bool AddRemoveFaces::AnyMoves(int first_triangle, int end) const
+{
+    for (int i = first_triangle; i < end; ++i)
+        if (NormalWord::Anim(vertices.Item<5>(triangles.Item<0>(i).v1)) >= ANIMATION_MIN)
+            return true;
+    return false;
 }
 
 BBox AddRemoveFaces::TotalBox() const
@@ -428,15 +447,20 @@ AddRemoveFaces::HiddenRanges AddRemoveFaces::CollectHiddenRanges()
 void AddRemoveFaces::SendTrianglePages(PendingUploads::Batch& batch, const HiddenRanges& hidden)
 {
     int position = 0; // in the index buffer, in triangles
-    std::vector<TriangleRun> shown;
-    triangle_boxes.resize(triangles.PageCount());
+    std::vector<MeshRun> shown;
+    auto show = [&](int page) {
+        shown.insert(shown.end(), page_runs[page].begin(), page_runs[page].end());
+    };
+    page_runs.resize(triangles.PageCount());
     for (int page = 0; page < triangles.PageCount(); ++page) {
         int count = triangles.CountInPage(page);
         auto found = hidden.find(page);
         bool known = page < int(page_upload_starts.size());
         if (found == hidden.end() && known && page_upload_starts[page] == position) {
             position += count;
-            shown.push_back({count, triangle_boxes[page]});
+            if (animated_lately.contains(page))
+                page_runs[page] = RunsOf(page);
+            show(page);
             continue;
         }
         std::vector<int> switches;
@@ -445,8 +469,8 @@ void AddRemoveFaces::SendTrianglePages(PendingUploads::Batch& batch, const Hidde
         bool all_hidden = switches.size() == 2 && switches[0] == 0 && switches[1] >= count;
         if (!all_hidden) {
             SendTriangles(batch, page, position, switches);
-            triangle_boxes[page] = BoxOfTriangles(page);
-            shown.push_back({count, triangle_boxes[page]});
+            page_runs[page] = RunsOf(page);
+            show(page);
         }
         if (!known)
             page_upload_starts.resize(page + 1, -1);
@@ -457,6 +481,7 @@ void AddRemoveFaces::SendTrianglePages(PendingUploads::Batch& batch, const Hidde
             pages_skipping[page] = std::move(switches);
         }
     }
+    animated_lately.clear();
     if (position == 0) { // something is always drawn: one triangle without size
         std::memset(batch.Write(MeshBuffer::Triangles, 0, sizeof(PackedTriangle)), 0,
                     sizeof(PackedTriangle));
@@ -464,7 +489,7 @@ void AddRemoveFaces::SendTrianglePages(PendingUploads::Batch& batch, const Hidde
                     0, 4);
         shown.push_back({1, {}});
     }
-    batch.Draw(std::move(shown));
+    batch.Draw(UploadJob::Kind::Triangles, std::move(shown));
 }
 
 void AddRemoveFaces::SendTriangles(PendingUploads::Batch& batch, int page, int first,

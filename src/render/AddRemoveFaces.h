@@ -114,11 +114,12 @@ private:
         int triangles = 0, vertices = 0;
     } at_start_of_load;
     double still_to_come = 0;
-    std::set<int> invalidate_normals_only; // pages
+    std::set<int> invalidate_normals_only; // pages of vertices
+    std::set<int> animated_lately;         // pages of triangles that may move now, or no more
 
-    std::vector<BBox> page_boxes;     // of vertices
-    std::vector<BBox> triangle_boxes; // of pages of triangles
-    int boxed_count_v = 0;            // vertices that the boxes were made for
+    std::vector<BBox> page_boxes;                // of vertices
+    std::vector<std::vector<MeshRun>> page_runs; // of triangles, as they were sent
+    int boxed_count_v = 0;                       // vertices that the boxes were made for
     std::vector<std::vector<int>> pages_skipping;
     std::vector<int> page_upload_starts; // in the index buffer; -1: not there
 
@@ -131,7 +132,8 @@ private:
     std::array<UploadJob, 3> VerticesOf(int page) const; // with their normals
     void SendVertexPages(PendingUploads::Batch& batch);
     BBox BoxOf(int first_vertex, int end) const;
-    BBox BoxOfTriangles(int page) const;
+    std::vector<MeshRun> RunsOf(int page) const; // of triangles
+    bool AnyMoves(int first_triangle, int end) const;
     BBox TotalBox() const;
     using HiddenRanges = std::map<int, std::set<int>>; // page: positions where hiding switches
     HiddenRanges CollectHiddenRanges();

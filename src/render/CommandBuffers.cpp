@@ -250,18 +250,20 @@ void ZozeRevezu::State::BuildCommandBuffers(ZozeRevezu& owner, const Matrix4x4& 
         KeepDepthTexture(opaque);
     SetupFastSSAO(opaque, fastssao, write_depth_texture, actions);
 
-    if (update_light_direction) {
-        ldr->ClearAnimFlagsBuffer(int(drawn.size()));
-        for (std::size_t i = 0; i < drawn.size(); ++i)
-            if (drawn[i]->nonempty && !drawn[i]->IsEdges())
-                ldr->Recompute(drawn[i]->buffers, light_direction, int(i));
+    if (update_light_direction && !high_quality) { // which lights each pixel by itself
+        for (const auto& mesh : drawn)
+            if (mesh->nonempty && !mesh->IsEdges())
+                ldr->Recompute(mesh->buffers, light_direction);
         update_light_direction = false;
     }
 
-    for (std::size_t i = 0; i < drawn.size(); ++i) {
-        DrawnMesh& mesh = *drawn[i];
+    for (const auto& each : drawn) {
+        DrawnMesh& mesh = *each;
         if (!mesh.nonempty)
             continue;
+        const bool animated = !mesh.buffers.moving.empty();
+        mesh.within = WhereDrawn(mesh, animated);
+        mesh.parts = PartsOf(mesh);
         if (mesh.IsEdges()) {
             actions.Add(Actions::EDGES,
                         [&, opts] { DrawStandaloneEdges(owner, mesh, opts, matrix); });
@@ -270,15 +272,6 @@ void ZozeRevezu::State::BuildCommandBuffers(ZozeRevezu& owner, const Matrix4x4& 
         if (high_quality) {
             MLightProbeUtility::SetSHCoefficients(probe, mesh.mpb);
             mesh.mpb.Set(prop::LIGHT_COLOR, light);
-        }
-        bool animated = ldr->GetAnimFlag(int(i));
-        mesh.within = WhereDrawn(mesh, animated);
-        mesh.parts = mesh.buffers.at_rest;
-        if (animated) {
-            auto anywhere = std::make_shared<std::vector<MeshPart>>(*mesh.parts);
-            for (MeshPart& part : *anywhere)
-                part.bounds = mesh.within;
-            mesh.parts = std::move(anywhere);
         }
         auto draw = [&, animated](CommandBuffer& commands, Ref<Material> material, int pass) {
             commands.SetKeyword(kw::ANIM_NO_BRANCH, !animated);
@@ -363,6 +356,17 @@ Bounds ZozeRevezu::State::WhereDrawn(const DrawnMesh& mesh, bool animated) const
     return bounds;
 }
 
+// What an animation moves is drawn wherever the whole mesh may be; the rest where it stands.
+MeshParts ZozeRevezu::State::PartsOf(const DrawnMesh& mesh) const
+{
+    if (mesh.buffers.moving.empty())
+        return mesh.buffers.at_rest;
+    auto parts = std::make_shared<std::vector<MeshPart>>(*mesh.buffers.at_rest);
+    for (int part : mesh.buffers.moving)
+        parts->at(part).bounds = mesh.within;
+    return parts;
+}
+
 // The whole model, as each animation moves it now.
 Bounds ZozeRevezu::State::FindAnimatedReach() const
 {
@@ -383,19 +387,20 @@ void ZozeRevezu::State::DrawStandaloneEdges(ZozeRevezu& owner, DrawnMesh& mesh, 
                                             const Matrix4x4& matrix)
 {
     CommandBuffer& opaque = *cmdbuf_opaque.Get();
-    int edges = mesh.buffers.edges_count_or_borders_offset;
+    auto draw = [&](int pass, int vertices) { // so many an edge
+        auto parts = std::make_shared<std::vector<MeshPart>>(*mesh.parts);
+        for (MeshPart& part : *parts) {
+            part.first_index *= vertices;
+            part.index_count *= vertices;
+        }
+        DrawParts(opaque, Topology::Lines, parts, matrix, owner.edgeMaterial, pass, mesh.mpb);
+    };
     bool thick = opts & EdgeStyle::DrawStandaloneEdgesThicker;
     opaque.SetKeyword(kw::THICK_EDGE, thick);
-    const Bounds within = WhereDrawn(mesh, true); // nobody notes whether edges are animated
-    Vertices vertices;
-    vertices.count = edges * (thick ? 8 : 2);
-    opaque.DrawProcedural(Topology::Lines, vertices, matrix, owner.edgeMaterial, 0, mesh.mpb,
-                          within);
+    draw(0, thick ? 8 : 2);
     if (opts & EdgeStyle::DrawTransparencyStandaloneEdges) {
         opaque.SetKeyword(kw::WITH_FADEOUT, opts & EdgeStyle::FadeOutTransparency);
-        vertices.count = edges * 2;
-        opaque.DrawProcedural(Topology::Lines, vertices, matrix, owner.edgeMaterial, 1, mesh.mpb,
-                              within);
+        draw(1, 2);
     }
 }
 
@@ -543,12 +548,11 @@ void ZozeRevezu::SetLightDirection(Vector3 direction)
     if (glm::dot(moved, moved) <= 1e-10f)
         return;
     state->light_direction = direction;
+    state->update_light_direction = true;
     GlobalProperties().Set(prop::REV_LIGHT_DIRECTION,
                            LightDirectionRecomputer::ComputeMRevLightDirection(direction));
-    if (!state->high_quality) {
-        state->update_light_direction = true;
+    if (!state->high_quality)
         InvalidateCmdbufs();
-    }
 }
 
 void ZozeRevezu::SetGlobalAmbientLight(float ambient, float contrast)

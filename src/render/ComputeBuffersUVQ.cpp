@@ -83,16 +83,30 @@ void ComputeBuffersUVQ::Write(MeshBuffer buffer, std::size_t first_byte,
         coming_vertex_count = std::max(coming_vertex_count, first + count);
 }
 
-void ComputeBuffersUVQ::SetTriangles(const std::vector<TriangleRun>& runs)
+int ComputeBuffersUVQ::TakeParts(const std::vector<MeshRun>& runs, int indices_each)
 {
     std::vector<MeshPart> parts;
-    triangle_count = 0;
-    for (const TriangleRun& run : runs) {
-        parts.push_back({3 * triangle_count, 3 * run.count, Bounds(run.bounds)});
-        triangle_count += run.count;
+    moving.clear();
+    int count = 0;
+    for (const MeshRun& run : runs) {
+        if (run.moves)
+            moving.push_back(int(parts.size()));
+        parts.push_back({indices_each * count, indices_each * run.count, Bounds(run.bounds)});
+        count += run.count;
     }
     at_rest = std::make_shared<const std::vector<MeshPart>>(std::move(parts));
+    return count;
+}
+
+void ComputeBuffersUVQ::SetTriangles(const std::vector<MeshRun>& runs)
+{
+    triangle_count = TakeParts(runs, 3);
     mesh->SetRange(0, 3 * triangle_count);
+}
+
+void ComputeBuffersUVQ::SetEdges(const std::vector<MeshRun>& runs)
+{
+    edges_count_or_borders_offset = TakeParts(runs, 1);
 }
 
 void ComputeBuffersUVQ::Show()

@@ -20,7 +20,8 @@ public:
     // Faces: byte offset of the border bytes in `triangles`; edges: how many there are.
     int edges_count_or_borders_offset = 0;
     int triangle_count = 0;    // that are drawn
-    engine::MeshParts at_rest; // where they are
+    engine::MeshParts at_rest; // where they are; of edges, with one index for each
+    std::vector<int> moving;   // those of these parts in which something moves
 
     void AllocateVertices(int capacity) override;
     void AllocateTriangles(int capacity) override;
@@ -28,12 +29,13 @@ public:
     bool HasMemory() override;
     void Write(MeshBuffer buffer, std::size_t first_byte,
                std::span<const std::uint8_t> bytes) override;
-    void SetTriangles(const std::vector<TriangleRun>& runs) override;
-    void SetEdgeCount(int edges) override { edges_count_or_borders_offset = edges; }
+    void SetTriangles(const std::vector<MeshRun>& runs) override;
+    void SetEdges(const std::vector<MeshRun>& runs) override;
     void Show() override;
 
 private:
     engine::GpuBuffer& At(MeshBuffer buffer) const;
+    int TakeParts(const std::vector<MeshRun>& runs, int indices_each); // returns how many in all
 
     Buffers shown, coming; // coming: those that aren't none take the place of the others at Show
     int coming_vertex_count = 0, coming_borders_offset = 0;

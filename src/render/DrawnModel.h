@@ -68,7 +68,7 @@ struct ZozeRevezu::State {
     engine::Bounds animated_reach; // for which the command buffers were built
 
     engine::Vector3 light_direction{0, -1, 0};
-    bool update_light_direction = false;
+    bool update_light_direction = false; // the stored light is old
     std::unique_ptr<LightDirectionRecomputer> ldr;
     float light_probe_factor = 1, pseudo_opaque_alpha = 1, fastssao = 0;
     bool high_quality = true, write_depth_texture = false;
@@ -98,6 +98,7 @@ struct ZozeRevezu::State {
     void FindPasses(ZozeRevezu& owner);
     void BuildCommandBuffers(ZozeRevezu& owner, const engine::Matrix4x4& matrix);
     engine::Bounds WhereDrawn(const DrawnMesh& mesh, bool animated) const;
+    engine::MeshParts PartsOf(const DrawnMesh& mesh) const;
     engine::Bounds FindAnimatedReach() const;
     void BuildShadows(ZozeRevezu& owner);
     void DrawStandaloneEdges(ZozeRevezu& owner, DrawnMesh& mesh, unsigned opts,

@@ -40,6 +40,10 @@ struct NormalWord {
     static constexpr int PV_MASK_SHIFT = 24;    // py, signed
     static constexpr std::uint32_t PV_MASK = 255;
 
+    static constexpr std::uint32_t Anim(std::uint32_t word)
+    {
+        return word >> ANIMMASK_SHIFT & ANIMMASK;
+    }
     static constexpr std::uint32_t WithAnim(std::uint32_t word, std::uint32_t anim)
     {
         return (word & ~(ANIMMASK << ANIMMASK_SHIFT)) | (anim & ANIMMASK) << ANIMMASK_SHIFT;

@@ -19,24 +19,11 @@ LightDirectionRecomputer::LightDirectionRecomputer(Ref<ComputeProgram> program, 
 {
 }
 
-void LightDirectionRecomputer::ClearAnimFlagsBuffer(int size)
+void LightDirectionRecomputer::Recompute(const ComputeBuffersUVQ& buffers, Vector3 light_direction)
 {
-    if (int(anim_flags.size()) != size)
-        cb_anim_flags = Owned<GpuBuffer>(GpuBuffer::Create(size, 4, STORAGE));
-    anim_flags.assign(size, 0);
-    cb_anim_flags->Write(anim_flags.data(), 0, size);
-    must_refresh_anim_flags = false;
-}
-
-void LightDirectionRecomputer::Recompute(const ComputeBuffersUVQ& buffers, Vector3 light_direction,
-                                         int mesh)
-{
-    program->Set("MRWFoundAnimFlag", cb_anim_flags.Get());
     program->Set("MRevLightDirection", ComputeMRevLightDirection(light_direction));
     program->Set("MRWCompactVertices", buffers.Shown().vertices.Get());
     program->Set("MNormals", buffers.Shown().normals.Get());
-    program->Set("MFoundAnimFlagIndex", mesh);
-    must_refresh_anim_flags = true;
     Dispatch(buffers.vertex_count);
 }
 
@@ -44,15 +31,6 @@ void LightDirectionRecomputer::Dispatch(int threads)
 {
     program->Set("MStop", threads);
     DispatchBig(program, kernel, threads);
-}
-
-bool LightDirectionRecomputer::GetAnimFlag(int mesh)
-{
-    if (must_refresh_anim_flags) {
-        cb_anim_flags->Read(anim_flags.data(), 0, int(anim_flags.size()));
-        must_refresh_anim_flags = false;
-    }
-    return mesh < int(anim_flags.size()) && anim_flags[mesh] != 0;
 }
 
 std::vector<Vector3> LightDirectionRecomputer::ReextractMesh2(const ComputeBuffersUVQ& buffers)

@@ -1,7 +1,6 @@
 #pragma once
 // Tells each vertex of a big mesh how much it faces the sun, which is all the light that the faster
-// shading needs; finds out on the way whether the mesh has animated vertices. And light probes, in
-// the form in which shaders want them.
+// shading needs. And light probes, in the form in which shaders want them.
 
 #include "render/ComputeBuffersUVQ.h"
 
@@ -13,18 +12,13 @@ public:
     {
         return engine::Vector4(direction * -127.95f, 0);
     }
-    void ClearAnimFlagsBuffer(int size); // one flag a mesh
-    void Recompute(const ComputeBuffersUVQ& buffers, engine::Vector3 light_direction, int mesh);
-    bool GetAnimFlag(int mesh); // waits for the GPU the first time after a recompute
+    void Recompute(const ComputeBuffersUVQ& buffers, engine::Vector3 light_direction);
     // The normal of each vertex, read back; with the kernel "ReextractMesh2".
     std::vector<engine::Vector3> ReextractMesh2(const ComputeBuffersUVQ& buffers);
 
 private:
     engine::Ref<engine::ComputeProgram> program;
     int kernel;
-    engine::Owned<engine::GpuBuffer> cb_anim_flags;
-    std::vector<int> anim_flags;
-    bool must_refresh_anim_flags = false;
 
     void Dispatch(int threads);
 };

@@ -24,7 +24,7 @@ void UploadJob::Run(IMeshBuffers& buffers) const
     case Kind::Triangles:
         return buffers.SetTriangles(runs);
     case Kind::Edges:
-        return buffers.SetEdgeCount(count);
+        return buffers.SetEdges(runs);
     }
 }
 
@@ -36,10 +36,10 @@ void PendingUploads::Batch::Do(UploadJob::Kind kind, int count)
     jobs.push_back(std::move(job));
 }
 
-void PendingUploads::Batch::Draw(std::vector<TriangleRun> runs)
+void PendingUploads::Batch::Draw(UploadJob::Kind kind, std::vector<MeshRun> runs)
 {
     UploadJob job;
-    job.kind = UploadJob::Kind::Triangles;
+    job.kind = kind;
     job.runs = std::move(runs);
     jobs.push_back(std::move(job));
 }

@@ -24,9 +24,13 @@ enum class MeshBuffer {
     EdgeWords, // edges: colour and animation, two bytes each
 };
 
-struct TriangleRun { // of one mesh, one after another
+// Triangles or edges of one mesh, one run after another: what a camera draws or leaves out at a
+// time. Shorter ones leave out more, and take longer to look through.
+struct MeshRun {
+    static constexpr int MOST = 1024;
     int count = 0;
-    BBox bounds; // at rest
+    BBox bounds;        // at rest
+    bool moves = false; // some of it, by animations
 };
 
 class IMeshBuffers {
@@ -39,16 +43,16 @@ public:
     virtual bool HasMemory() = 0; // false: writes would have to wait for that of new buffers
     virtual void Write(MeshBuffer buffer, std::size_t first_byte,
                        std::span<const std::uint8_t> bytes) = 0;
-    virtual void SetTriangles(const std::vector<TriangleRun>& runs) = 0; // all that is drawn
-    virtual void SetEdgeCount(int edges) = 0;
+    virtual void SetTriangles(const std::vector<MeshRun>& runs) = 0; // all that is drawn
+    virtual void SetEdges(const std::vector<MeshRun>& runs) = 0;     // likewise
     virtual void Show() = 0; // new buffers take the place of the old ones
 };
 
 struct UploadJob {
     enum class Kind { AllocateVertices, AllocateTriangles, AllocateEdges, Write, Triangles, Edges };
     Kind kind = Kind::Write;
-    int count = 0;                 // all but Write and Triangles
-    std::vector<TriangleRun> runs; // Triangles
+    int count = 0;             // Allocate…
+    std::vector<MeshRun> runs; // Triangles, Edges
     MeshBuffer buffer = MeshBuffer::Vertices;
     std::size_t first_byte = 0, size = 0;
     std::unique_ptr<std::uint8_t[], Pieces::Deleter> bytes;
@@ -68,7 +72,7 @@ public:
         bool whole = false;  // allocates and fills all buffers: what came before is in vain
 
         void Do(UploadJob::Kind kind, int count);
-        void Draw(std::vector<TriangleRun> runs);
+        void Draw(UploadJob::Kind kind, std::vector<MeshRun> runs); // Triangles or Edges
         // Bytes to fill in before the batch is added.
         std::uint8_t* Write(MeshBuffer buffer, std::size_t first_byte, std::size_t size);
     };

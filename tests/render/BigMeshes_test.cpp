@@ -132,6 +132,7 @@ TEST(BigMeshes, DrawsWhatAPlainListSaysAfterRandomChanges)
                 ASSERT_TRUE(run->bounds.Contains(gpu.vertices.at(corner).pos));
             ++drawn[int(a.x)];
             animation[int(a.x)] = gpu.normals.at(t.v1) >> 9 & 127;
+            ASSERT_TRUE(run->moves || animation[int(a.x)] < ANIMATION_MIN);
         }
         std::map<int, int> expected, expected_animation;
         BBoxBuilder box;
@@ -346,8 +347,17 @@ TEST(AddRemoveEdges, DrawsWhatAPlainListSaysAfterRandomChanges)
             return;
         gpu.Flush(edges);
         std::map<int, int> drawn, expected;
-        for (int i = 0; i < gpu.edge_count; ++i)
-            drawn[int(gpu.edges.at(i).v1.x)] = gpu.EdgeWord(i);
+        int i = 0;
+        for (const MeshRun& run : gpu.runs) {
+            bool moves = false;
+            for (const int end = i + run.count; i < end; ++i) {
+                const EdgeSegment& edge = gpu.edges.at(i);
+                drawn[int(edge.v1.x)] = gpu.EdgeWord(i);
+                moves |= gpu.EdgeWord(i) >> 8 >= ANIMATION_MIN;
+                ASSERT_TRUE(run.bounds.Contains(edge.v1) && run.bounds.Contains(edge.v2));
+            }
+            ASSERT_EQ(run.moves, moves);
+        }
         BBoxBuilder box;
         for (const PlainEdge& edge : list)
             if (!edge.hidden) {

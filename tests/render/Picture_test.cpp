@@ -596,6 +596,30 @@ TEST_F(ModelPicture, AnAnimationMovesFacesAndTheirEdges)
     }
 }
 
+// Each row of 8 x 64 squares is left out or drawn as a whole.
+TEST_F(ModelPicture, DrawsWhatIsInSightAndWhatMoves)
+{
+    Update({{0, EntityStream::Grid(64)}});
+    LookFrom({32, 2, 4}, {90, 0, 0});
+    auto drawn = [&] {
+        TakeDrawCounters();
+        Draw();
+        const DrawCounters counters = TakeDrawCounters();
+        EXPECT_EQ(counters.read_back, 0);
+        return counters.triangles;
+    };
+    EXPECT_EQ(drawn(), 1024);
+    const auto far_away = Leaves().back();
+    auto animate = [&](std::uint8_t animation) {
+        renderer->Meshes()->Th_SetAnimation({far_away->ls_index1, far_away->ls_index2}, animation);
+        renderer->Meshes()->Th_Flush();
+    };
+    animate(5);
+    EXPECT_EQ(drawn(), 2048);
+    animate(NOANIMATION_CAST_SHADOWS);
+    EXPECT_EQ(drawn(), 1024);
+}
+
 TEST_F(ModelPicture, AWindowToTheRealRoomLeavesAHoleWhereThatShows)
 {
     EntityStream square;

@@ -42,8 +42,8 @@ public:
     {
         sent += bytes.size();
     }
-    void SetTriangles(const std::vector<TriangleRun>&) override {}
-    void SetEdgeCount(int) override {}
+    void SetTriangles(const std::vector<MeshRun>&) override {}
+    void SetEdges(const std::vector<MeshRun>&) override {}
     void Show() override {}
     void Flush(IAdder& adder)
     {

@@ -16,7 +16,7 @@ public:
     std::vector<std::uint32_t> index_words; // triangles, then border bytes
     std::vector<EdgeSegment> edges;
     std::vector<std::uint32_t> edge_words;
-    std::vector<TriangleRun> runs;
+    std::vector<MeshRun> runs;
     std::size_t bytes_written = 0;
 
     bool nonempty = false;
@@ -78,13 +78,17 @@ public:
             return copy(edge_words);
         }
     }
-    void SetTriangles(const std::vector<TriangleRun>& shown) override
+    void SetTriangles(const std::vector<MeshRun>& shown) override { triangle_count = Take(shown); }
+    void SetEdges(const std::vector<MeshRun>& shown) override { edge_count = Take(shown); }
+    void Show() override {}
+
+private:
+    int Take(const std::vector<MeshRun>& shown)
     {
         runs = shown;
-        triangle_count = 0;
-        for (const TriangleRun& run : shown)
-            triangle_count += run.count;
+        int count = 0;
+        for (const MeshRun& run : shown)
+            count += run.count;
+        return count;
     }
-    void SetEdgeCount(int edges) override { edge_count = edges; }
-    void Show() override {}
 };

@@ -68,8 +68,12 @@ const bool COUNTERS = AddCommand("counters", [](Arguments& arguments, JsonWriter
     for (int count : drawn.instances)
         answer.Whole(int64_t(count));
     answer.End(']');
+    answer.Key("triangles");
+    answer.Whole(drawn.triangles);
     answer.Key("uploaded");
     answer.Whole(drawn.uploaded);
+    answer.Key("read_back");
+    answer.Whole(drawn.read_back);
     answer.Key("created");
     answer.Whole(int64_t(SinceLast(inner::Life::Created(), last_created)));
     WriteLive(answer);

@@ -140,6 +140,7 @@ void GpuBuffer::Read(void* target, int first, int count)
     }
     std::memcpy(target, memory, bytes);
     glUnmapBuffer(GL_COPY_READ_BUFFER);
+    gl::TheCounters().read_back += bytes;
 }
 
 } // namespace engine

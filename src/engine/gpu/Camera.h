@@ -116,7 +116,9 @@ GpuFacts& Gpu();
 struct DrawCounters { // since the last TakeDrawCounters
     int draws = 0;
     std::vector<int> instances; // of each instanced draw of the last frame
+    int64_t triangles = 0;      // of meshes, those of instanced draws aside
     int64_t uploaded = 0;       // bytes sent to the GPU
+    int64_t read_back = 0;      // bytes of buffers, for which the program waits until it is idle
 };
 DrawCounters TakeDrawCounters();
 

@@ -97,8 +97,11 @@ void CommandBuffer::Draw(Ref<Mesh> mesh, int sub_mesh, const Matrix4x4& place,
     });
 }
 
-void DrawParts(CommandBuffer& commands, Ref<Mesh> mesh, MeshParts parts, const Matrix4x4& place,
-               Ref<Material> material, int pass, const Properties& block)
+namespace {
+
+void RecordParts(CommandBuffer& commands, MeshParts parts, const Matrix4x4& place,
+                 Ref<Material> material, int pass, const Properties& block,
+                 std::function<void(Painter&, const DrawSettings&)> draw)
 {
     Record(GpuAccess::Commands(commands), [=](Painter& painter) {
         DrawSettings settings;
@@ -109,8 +112,28 @@ void DrawParts(CommandBuffer& commands, Ref<Mesh> mesh, MeshParts parts, const M
         settings.pass = pass;
         settings.place = place;
         settings.blocks[0] = &block;
-        painter.DrawMesh(*mesh, 0, settings);
+        draw(painter, settings);
     });
+}
+
+} // namespace
+
+void DrawParts(CommandBuffer& commands, Ref<Mesh> mesh, MeshParts parts, const Matrix4x4& place,
+               Ref<Material> material, int pass, const Properties& block)
+{
+    RecordParts(commands, std::move(parts), place, material, pass, block,
+                [mesh](Painter& painter, const DrawSettings& settings) {
+                    painter.DrawMesh(*mesh, 0, settings);
+                });
+}
+
+void DrawParts(CommandBuffer& commands, Topology topology, MeshParts parts, const Matrix4x4& place,
+               Ref<Material> material, int pass, const Properties& block)
+{
+    RecordParts(commands, std::move(parts), place, material, pass, block,
+                [topology](Painter& painter, const DrawSettings& settings) {
+                    painter.DrawProcedural(topology, {}, settings);
+                });
 }
 
 void CommandBuffer::Draw(Ref<Renderer> renderer, Ref<Material> material)

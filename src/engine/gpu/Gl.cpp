@@ -284,7 +284,8 @@ DrawCounters TakeDrawCounters()
 {
     gl::Counters& counters = gl::TheCounters();
     return {std::exchange(counters.draws, 0), counters.instances,
-            std::exchange(counters.uploaded, 0)};
+            std::exchange(counters.triangles, 0), std::exchange(counters.uploaded, 0),
+            std::exchange(counters.read_back, 0)};
 }
 
 } // namespace engine

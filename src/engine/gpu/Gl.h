@@ -50,7 +50,7 @@ void Barrier();
 
 struct Counters {
     int draws = 0;
-    int64_t uploaded = 0;
+    int64_t triangles = 0, uploaded = 0, read_back = 0;
     std::vector<int> instances;
     bool in_frame = false; // only the frame's own draws go into `instances`
 };

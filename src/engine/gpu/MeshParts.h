@@ -7,13 +7,16 @@
 namespace engine {
 
 struct MeshPart {
-    int first_index = 0, index_count = 0;
-    Bounds bounds; // of all that it ever draws, before the mesh is placed
+    int first_index = 0, index_count = 0; // of vertices, where there are no indices
+    Bounds bounds;                        // of all that it ever draws, before the mesh is placed
 };
 using MeshParts = std::shared_ptr<const std::vector<MeshPart>>;
 
 // As CommandBuffer::Draw does with sub-mesh 0, but those parts alone that the camera sees.
 void DrawParts(CommandBuffer& commands, Ref<Mesh> mesh, MeshParts parts, const Matrix4x4& place,
+               Ref<Material> material, int pass, const Properties& block = {});
+// Likewise with CommandBuffer::DrawProcedural.
+void DrawParts(CommandBuffer& commands, Topology topology, MeshParts parts, const Matrix4x4& place,
                Ref<Material> material, int pass, const Properties& block = {});
 
 // While it lives, cameras leave out what they see before `first`, and what begins `most` indices

@@ -857,10 +857,15 @@ void Painter::DrawMesh(Mesh& mesh, int sub_mesh, const DrawSettings& settings,
         glVertexAttrib4f(2, 1, 1, 1, 1);
         glVertexAttrib4f(3, 0, 0, 0, 0);
         if (!instances.count) {
-            if (settings.ranges.empty())
-                glDrawElements(range.mode, range.count, store.index_type, from(0));
-            for (auto [first, count] : settings.ranges)
+            auto draw = [&](int first, int count) {
                 glDrawElements(range.mode, count, store.index_type, from(first));
+                if (range.mode == GL_TRIANGLES)
+                    gl::TheCounters().triangles += count / 3;
+            };
+            if (settings.ranges.empty())
+                draw(0, range.count);
+            for (auto [first, count] : settings.ranges)
+                draw(first, count);
             return;
         }
         glBindBuffer(GL_ARRAY_BUFFER, instances.buffer);
@@ -895,7 +900,8 @@ void Painter::DrawProcedural(Topology topology, const Vertices& vertices,
     };
     const GLuint indices = name(vertices.indices), arguments = name(vertices.arguments);
     const GLenum type = vertices.index_bytes == 2 ? GL_UNSIGNED_SHORT : GL_UNSIGNED_INT;
-    if (!arguments && (vertices.count <= 0 || vertices.instances <= 0))
+    const bool in_ranges = !settings.ranges.empty();
+    if (!arguments && !in_ranges && (vertices.count <= 0 || vertices.instances <= 0))
         return;
     ForEachPass(settings, false, [&] {
         glBindVertexArray(empty);
@@ -909,8 +915,10 @@ void Painter::DrawProcedural(Topology topology, const Vertices& vertices,
             glDrawArraysIndirect(mode, from);
         else if (indices)
             glDrawElementsInstanced(mode, vertices.count, type, nullptr, vertices.instances);
-        else
+        else if (!in_ranges)
             glDrawArraysInstanced(mode, 0, vertices.count, vertices.instances);
+        for (auto [first, count] : settings.ranges)
+            glDrawArrays(mode, first, count);
         glBindBuffer(GL_DRAW_INDIRECT_BUFFER, 0);
     });
 }

@@ -28,7 +28,7 @@ struct DrawSettings {
     std::array<const Properties*, 2> blocks{}; // the first wins
     bool receive_shadows = false, light_probes = false;
     Vector3 center{0};              // where the light from around is taken
-    std::vector<IndexRange> ranges; // of a sub-mesh; none: all of it
+    std::vector<IndexRange> ranges; // of a sub-mesh or of vertices; none: all of it
 };
 
 void SetBlocks(DrawSettings& settings, Renderer& renderer, int slot);
