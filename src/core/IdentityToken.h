@@ -11,7 +11,13 @@ public:
     IdentityToken() = default; // none: equal to no token that New has made
     static IdentityToken New() // any thread
     {
-        static constinit std::atomic<uint64_t> last = 0;
+        // Several threads make a million faces at once. Each takes many numbers at a time, or they
+        // would wait for each other.
+        constexpr uint64_t AT_ONCE = 1024;
+        static constinit std::atomic<uint64_t> taken = 0;
+        static constinit thread_local uint64_t last = 0;
+        if (last % AT_ONCE == 0)
+            last = taken.fetch_add(AT_ONCE);
         IdentityToken token;
         token.number = ++last;
         return token;

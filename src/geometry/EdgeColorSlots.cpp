@@ -30,7 +30,8 @@ std::uint8_t EdgeColorSlots::Get(const std::shared_ptr<SourceMaterial>& srcmat)
         if (owner && !owner->material_was_freed)
             continue;
         latest_edge_color_index = i;
-        edge_color_mats[i] = srcmat;
+        edge_color_mats[i] =
+            srcmat->weak_from_this(); // `srcmat` may be a share, which ends earlier
         geometry.huge_sketch->Th_SetEdgeColorByIndex(i, srcmat->color);
         return srcmat->edge_color_index = static_cast<std::uint8_t>(i);
     }

@@ -55,7 +55,7 @@ bool AppendUtf8(std::string& text, int code_point)
 EntityReader::EntityReader(GeomBkgndThread& thread, const DefinitionRecord& record,
                            SourceEdges& edges, Turn turn)
     : material_uses(record.materials->size()), thread(thread), record(record), edges(edges),
-      turn(turn)
+      turn(turn), shares(record.materials->size() + 1)
 {
 }
 
@@ -106,15 +106,27 @@ void EntityReader::Append(std::vector<EntityReader> parts)
     }
 }
 
+// The same material, with owners that are counted apart.
+static std::shared_ptr<SourceMaterial> ShareOf(const std::shared_ptr<SourceMaterial>& material)
+{
+    const auto owner = std::make_shared<std::shared_ptr<SourceMaterial>>(material);
+    return {owner, material.get()};
+}
+
 // Index -1 and all that the table doesn't hold: the default one.
 const std::shared_ptr<SourceMaterial>& EntityReader::Material(int index)
 {
     const auto& table = *record.materials;
-    const std::size_t place = std::size_t(std::int64_t{index} + 1);
-    if (index < 0 || place >= table.size() || !table[place])
-        return thread.geometry.default_material;
-    material_uses[place]++;
-    return table[place];
+    std::size_t place = std::size_t(std::int64_t{index} + 1);
+    const bool is_there = index >= 0 && place < table.size() && table[place];
+    if (is_there)
+        material_uses[place]++;
+    else
+        place = 0;
+    auto& share = shares[place];
+    if (!share)
+        share = ShareOf(is_there ? table[place] : thread.geometry.default_material);
+    return share;
 }
 
 // ── Edges ──

@@ -115,6 +115,10 @@ private:
     SourceEdges& edges;
     const Turn turn;
 
+    // Each face owns its materials. If several threads counted the owners of one in the same place,
+    // they would wait for each other, so each reader has a place of its own. By place in the table.
+    std::vector<std::shared_ptr<SourceMaterial>> shares;
+
     // Kept from face to face.
     std::vector<Vector3d> vertices;
     std::vector<std::uint16_t> edge_flags;

@@ -27,7 +27,7 @@ struct MaterialUpdates {
     bool must_walk = false; // some have a successor, so their faces are rebuilt, not just removed
 };
 
-class SourceMaterial {
+class SourceMaterial : public std::enable_shared_from_this<SourceMaterial> {
 public:
     // A colour that one thread sets while others read it. They may see it half changed for a
     // moment.
