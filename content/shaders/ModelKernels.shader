@@ -130,7 +130,8 @@ void main()
 kernel ExtractRealEdgeIndices
 --compute
 layout(local_size_x = 64) in;
-uniform usamplerBuffer MTriangles, MCompactVertices, MNormals;
+uniform usamplerBuffer MCompactVertices, MNormals;
+buffer MTriangles { uint triangles[]; }; // more than texels may be
 uniform int MEdgeRenderingAccess, MEdgeRenderingRoom; // first word of border bytes; words to fill
 uniform int MEdgeRenderingMinValue; // 1: edges that always show, 2: hidden ones too
 buffer RWMArgsIndices { uint lines[]; };
@@ -189,11 +190,10 @@ void main()
     int i = int(e_thread);
     if (i >= MStop)
         return;
-    uint v1 = texelFetch(MTriangles, 3 * i).x, v2 = texelFetch(MTriangles, 3 * i + 1).x;
-    uint v3 = texelFetch(MTriangles, 3 * i + 2).x;
+    uint v1 = triangles[3 * i], v2 = triangles[3 * i + 1], v3 = triangles[3 * i + 2];
     if (v1 == v2 && v2 == v3)
         return; // hidden
-    uint borders = texelFetch(MTriangles, MEdgeRenderingAccess + i / 4).x >> 8 * (i & 3);
+    uint borders = triangles[MEdgeRenderingAccess + i / 4] >> 8 * (i & 3);
     bool flipped = (borders & 64u) != 0u;
     add_side(v1, v2, borders & 3u, flipped);
     add_side(v2, v3, borders >> 2 & 3u, flipped);

@@ -12,6 +12,13 @@ BigMeshes::BigMeshes()
     th_bigmeshes.push_back(std::make_shared<MeshInfo>(std::make_unique<AddRemoveEdges>()));
 }
 
+void BigMeshes::KeepMeshesWithin(int buffer_texels)
+{
+    const int full = buffer_texels - buffer_texels / 16; // the last face may have many corners
+    stop_adding_anything = std::min(stop_adding_anything, full);
+    stop_adding_matpairs = std::min(stop_adding_matpairs, full - full / 10);
+}
+
 // ------------------------------------------------------------------ faces
 
 void BigMeshes::Th_StartLoad(std::size_t count)
@@ -40,7 +47,7 @@ void BigMeshes::Th_StartAddFace(Vector3 normal, const std::shared_ptr<HSMaterial
     if (face_flags & NoCastsShadows)
         af.normal_flags = NormalWord::WithAnim(0, NOANIMATION_NO_CAST_SHADOWS);
     af.last_normal_word = PackNormal(af.last_normal);
-    if (af.adder->TooFull(STOP_ADDING_ANYTHING))
+    if (af.adder->TooFull(stop_adding_anything))
         StopAddingToBigmesh(af.face_id2); // this face still goes in
 }
 

@@ -14,9 +14,6 @@
 
 class BigMeshes {
 public:
-    static constexpr int STOP_ADDING_MATPAIRS = 3'600'000; // vertices
-    static constexpr int STOP_ADDING_ANYTHING = 4'000'000;
-
     // Names a face or edge: id1 inside its mesh, id2 the mesh (0 for standalone edges).
     struct Id {
         int id1 = 0; // 0: none
@@ -24,6 +21,11 @@ public:
     };
 
     BigMeshes();
+
+    // A mesh with so many vertices takes no more faces, and shortly before no more pairs of
+    // materials. Shaders read vertices as texels, of which some devices reach 65,536 only. To be
+    // said before the first face.
+    void KeepMeshesWithin(int buffer_texels);
 
     // So many faces and edges come now.
     void Th_StartLoad(std::size_t count);
@@ -79,6 +81,8 @@ public:
     static int GuessZShifts(std::uint32_t counter); // 3 to 28, neighbouring counters far apart
 
 private:
+    int stop_adding_anything = 4'000'000, stop_adding_matpairs = 3'600'000; // vertices
+
     struct TwoMats { // the same in either order
         const HSMaterial *m1, *m2;
         int flags;

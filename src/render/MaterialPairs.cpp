@@ -82,7 +82,7 @@ MeshInfo& BigMeshes::FindMeshFor(const HSMaterial& first, const HSMaterial& seco
         int i = (round_robin_install_matpair + step) % count;
         MeshInfo& mesh = *th_bigmeshes[i];
         if (mesh.transparent_sides != kind || mesh.material_pairs_free_list == NUM_MATPAIR ||
-            mesh.adder->TooFull(STOP_ADDING_MATPAIRS))
+            mesh.adder->TooFull(stop_adding_matpairs))
             continue;
         int singles = 0, doubles = 0; // texture slots that the pair would need here
         auto need = [&](const HSTexture* texture) {

@@ -240,6 +240,24 @@ TEST(BigMeshes, BoundsForgetTheLastFaceOfAPage)
     EXPECT_EQ(a.id1, 1);
 }
 
+TEST(BigMeshes, HoldNoMoreVerticesThanShadersReach)
+{
+    constexpr int TEXELS = 160, SQUARES = 1000;
+    SquareFeed feed;
+    feed.meshes.KeepMeshesWithin(TEXELS);
+    for (int i = 0; i < SQUARES; ++i)
+        feed.Add(Vector3(i, 0, 0));
+    feed.meshes.Th_Flush();
+    int triangles = 0;
+    for (std::size_t i = 1; i < feed.meshes.th_bigmeshes.size(); ++i) {
+        EXPECT_LE(feed.meshes.th_bigmeshes[i]->faces->GetBaseVertex(), TEXELS);
+        ReplayedBuffers gpu;
+        gpu.Flush(*feed.meshes.th_bigmeshes[i]->adder);
+        triangles += gpu.triangle_count;
+    }
+    EXPECT_EQ(triangles, 2 * SQUARES);
+}
+
 // Uploads are copies: what changes between Done and the upload shows only after the next Done.
 TEST(BigMeshes, UploadsKeepWhatTheyBeganWith)
 {

@@ -542,6 +542,8 @@ const bool DRAWS = AddHook(Hook::Cameras, [] {
     counters.in_frame = true;
     AllCameras().ForEachRunning([](Camera& camera) { Guarded([&] { camera.Render(); }); });
     counters.in_frame = false;
+    if (gl::IsUsed())
+        gl::CheckFrame();
 });
 
 } // namespace

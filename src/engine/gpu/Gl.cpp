@@ -201,7 +201,13 @@ void Check(const char* what, const std::string& name, const std::string& part)
 }
 void CheckDraw(const char* what, const std::string& name, const std::string& part)
 {
+#ifdef _GLIBCXX_ASSERTIONS // as in all builds but releases
     Guarded([&] { Check(what, name, part); });
+#endif
+}
+void CheckFrame()
+{
+    Guarded([] { Check("drawing a frame"); });
 }
 
 void MarkWritten()
@@ -265,6 +271,7 @@ GpuFacts& Gpu()
         };
         GpuFacts found{text(GL_RENDERER), text(GL_VENDOR), text(GL_VERSION)};
         glGetIntegerv(GL_MAX_TEXTURE_SIZE, &found.max_texture_size);
+        glGetIntegerv(GL_MAX_TEXTURE_BUFFER_SIZE, &found.max_buffer_texels);
         GLint most = 1;
         glGetIntegerv(GL_MAX_SAMPLES, &most);
         found.samples = std::min(found.samples, most);
