@@ -23,7 +23,7 @@ public:
     void HideTemporarily(int edge_id) override;
     void UnhideAll() override;
     void SetAnimation(int edge_id, std::uint8_t animation) override;
-    bool PrepareUploads(IMeshBuffers& buffers, std::size_t& budget) override
+    bool PrepareUploads(IMeshBuffers& buffers, UploadBudget& budget) override
     {
         return pending_actions.Prepare(buffers, budget);
     }

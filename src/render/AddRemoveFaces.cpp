@@ -213,8 +213,6 @@ void AddRemoveFaces::Done()
         (new_vertices || only_appends) && (new_triangles || (!removed && hidden.empty()));
     batch.whole = new_vertices && new_triangles;
     const auto skipped_before = std::exchange(pages_skipping, {});
-    page_upload_starts.resize(
-        std::min(page_upload_starts.size(), std::size_t(cpu_valid_count_t >> PAGE_SHIFT)));
     SendTrianglePages(batch, hidden);
     cpu_valid_count_t = triangles.Count();
     NoteChangesForColliders(unchanged, removed, skipped_before);
@@ -306,31 +304,32 @@ void AddRemoveFaces::Compact()
     removed_faces.clear();
 }
 
-UploadJob AddRemoveFaces::NormalsOf(int page) const
+UploadJob AddRemoveFaces::NormalsOf(int page, int from) const
 {
-    const std::size_t size = vertices.CountInPage(page) * 4;
-    auto job = UploadJob::Write(MeshBuffer::Normals, std::size_t(page) * PAGE_SIZE * 4, size);
-    std::memcpy(job.bytes.get(), vertices.PageAt(page).Column<5>().data(), size);
+    const std::size_t size = (vertices.CountInPage(page) - from) * 4;
+    auto job =
+        UploadJob::Write(MeshBuffer::Normals, (std::size_t(page) * PAGE_SIZE + from) * 4, size);
+    std::memcpy(job.bytes.get(), &vertices.PageAt(page).Column<5>()[from], size);
     return job;
 }
 
-std::array<UploadJob, 3> AddRemoveFaces::VerticesOf(int page) const
+std::array<UploadJob, 3> AddRemoveFaces::VerticesOf(int page, int from) const
 {
     const auto& source = vertices.PageAt(page);
-    const int count = vertices.CountInPage(page);
-    const std::size_t first = std::size_t(page) * PAGE_SIZE;
+    const int count = vertices.CountInPage(page) - from;
+    const std::size_t first = std::size_t(page) * PAGE_SIZE + from;
     auto points = UploadJob::Write(MeshBuffer::Vertices, first * sizeof(CompactVertex),
                                    count * sizeof(CompactVertex));
-    std::memcpy(points.bytes.get(), source.Column<0>().data(), points.size);
+    std::memcpy(points.bytes.get(), &source.Column<0>()[from], points.size);
     auto texcoords = UploadJob::Write(MeshBuffer::TexCoords, first * sizeof(Vector3x2),
                                       count * sizeof(Vector3x2));
     auto* uvq = reinterpret_cast<Vector3x2*>(texcoords.bytes.get());
     for (int i = 0; i < count; ++i) {
-        UV front = source.Column<1>()[i], back = source.Column<2>()[i];
-        uvq[i] = {{front.u, front.v, source.Column<3>()[i]},
-                  {back.u, back.v, source.Column<4>()[i]}};
+        UV front = source.Column<1>()[from + i], back = source.Column<2>()[from + i];
+        uvq[i] = {{front.u, front.v, source.Column<3>()[from + i]},
+                  {back.u, back.v, source.Column<4>()[from + i]}};
     }
-    return {std::move(points), NormalsOf(page), std::move(texcoords)};
+    return {std::move(points), NormalsOf(page, from), std::move(texcoords)};
 }
 
 void AddRemoveFaces::SendVertexPages(PendingUploads::Batch& batch)
@@ -345,13 +344,14 @@ void AddRemoveFaces::SendVertexPages(PendingUploads::Batch& batch)
     InParallel((count + PART - 1) / PART, [&](int part) {
         for (int i = part * PART; i < std::min((part + 1) * PART, count); ++i) {
             const int page = first_page + i, first = page * PAGE_SIZE;
-            pages[i] = VerticesOf(page);
+            pages[i] = VerticesOf(page, std::max(gpu_valid_count_v - first, 0));
             page_boxes[page] = BoxOf(first, first + vertices.CountInPage(page));
         }
     });
     for (auto& page : pages)
         std::move(page.begin(), page.end(), std::back_inserter(batch.jobs));
-    invalidate_normals_only.erase(invalidate_normals_only.lower_bound(first_page),
+    const int first_whole_page = first_page + ((gpu_valid_count_v & PAGE_MASK) != 0);
+    invalidate_normals_only.erase(invalidate_normals_only.lower_bound(first_whole_page),
                                   invalidate_normals_only.end());
     // Nothing is sent when only the last vertices went, but the bounds must not hold them.
     if (first_page >= vertices.PageCount() && vertices.Count() < boxed_count_v &&
@@ -456,10 +456,14 @@ void AddRemoveFaces::SendTrianglePages(PendingUploads::Batch& batch, const Hidde
         int count = triangles.CountInPage(page);
         auto found = hidden.find(page);
         bool known = page < int(page_upload_starts.size());
-        if (found == hidden.end() && known && page_upload_starts[page] == position) {
+        // So many of the page's first triangles are there, and look as they must.
+        const int valid = found == hidden.end() && known && page_upload_starts[page] == position
+                              ? std::clamp(cpu_valid_count_t - page * PAGE_SIZE, 0, count)
+                              : 0;
+        if (valid == count) {
             position += count;
-            if (animated_lately.contains(page))
-                page_runs[page] = RunsOf(page);
+            if (animated_lately.contains(page) || page + 1 == triangles.PageCount())
+                page_runs[page] = RunsOf(page); // of the last page some may have gone
             show(page);
             continue;
         }
@@ -468,7 +472,7 @@ void AddRemoveFaces::SendTrianglePages(PendingUploads::Batch& batch, const Hidde
             switches.assign(found->second.begin(), found->second.end());
         bool all_hidden = switches.size() == 2 && switches[0] == 0 && switches[1] >= count;
         if (!all_hidden) {
-            SendTriangles(batch, page, position, switches);
+            SendTriangles(batch, page, valid, position, switches);
             page_runs[page] = RunsOf(page);
             show(page);
         }
@@ -492,23 +496,26 @@ void AddRemoveFaces::SendTrianglePages(PendingUploads::Batch& batch, const Hidde
     batch.Draw(UploadJob::Kind::Triangles, std::move(shown));
 }
 
-void AddRemoveFaces::SendTriangles(PendingUploads::Batch& batch, int page, int first,
+// Those from `from` on, to where the page begins at `position`.
+void AddRemoveFaces::SendTriangles(PendingUploads::Batch& batch, int page, int from, int position,
                                    const std::vector<int>& hidden)
 {
+    from &= ~3; // border bytes are written four at a time
     const auto& source = triangles.PageAt(page);
-    int count = triangles.CountInPage(page);
+    const int count = triangles.CountInPage(page);
+    const std::size_t first = std::size_t(position) + from, size = (count - from) * 12;
     auto* sent = reinterpret_cast<PackedTriangle*>(
-        batch.Write(MeshBuffer::Triangles, std::size_t(first) * sizeof(PackedTriangle),
-                    count * sizeof(PackedTriangle)));
-    std::memcpy(sent, source.Column<0>().data(), count * sizeof(PackedTriangle));
-    // A hidden triangle keeps its place but collapses into a point that is in use anyway.
+        batch.Write(MeshBuffer::Triangles, first * sizeof(PackedTriangle), size));
+    std::memcpy(sent, &source.Column<0>()[from], size);
+    // A hidden triangle keeps its place but collapses into a point that is in use anyway. Pages
+    // with such triangles are sent as a whole.
     for (std::size_t i = 0; i + 1 < hidden.size(); i += 2) {
         int point = sent[std::max(hidden[i] - 1, 0)].v1;
         std::fill(sent + hidden[i], sent + std::min(hidden[i + 1], count),
                   PackedTriangle{point, point, point});
     }
-    int border_bytes = (count + 3) & ~3;
+    const int border_bytes = ((count + 3) & ~3) - from;
     std::memcpy(batch.Write(MeshBuffer::Triangles, std::size_t(mesh_triangles_total) * 12 + first,
                             border_bytes),
-                source.Column<1>().data(), border_bytes);
+                &source.Column<1>()[from], border_bytes);
 }

@@ -69,7 +69,7 @@ public:
     void HideTemporarily(int face_id) override;
     void UnhideAll() override;
     void SetAnimation(int face_id, std::uint8_t animation) override;
-    bool PrepareUploads(IMeshBuffers& buffers, std::size_t& budget) override
+    bool PrepareUploads(IMeshBuffers& buffers, UploadBudget& budget) override
     {
         return pending_actions.Prepare(buffers, budget);
     }
@@ -128,8 +128,8 @@ private:
 
     void NoteChangesForColliders(int unchanged, bool removed,
                                  const std::vector<std::vector<int>>& skipped_before);
-    UploadJob NormalsOf(int page) const;
-    std::array<UploadJob, 3> VerticesOf(int page) const; // with their normals
+    UploadJob NormalsOf(int page, int from = 0) const;             // from there to the page's end
+    std::array<UploadJob, 3> VerticesOf(int page, int from) const; // with their normals
     void SendVertexPages(PendingUploads::Batch& batch);
     BBox BoxOf(int first_vertex, int end) const;
     std::vector<MeshRun> RunsOf(int page) const; // of triangles
@@ -138,6 +138,6 @@ private:
     using HiddenRanges = std::map<int, std::set<int>>; // page: positions where hiding switches
     HiddenRanges CollectHiddenRanges();
     void SendTrianglePages(PendingUploads::Batch& batch, const HiddenRanges& hidden);
-    void SendTriangles(PendingUploads::Batch& batch, int page, int first,
+    void SendTriangles(PendingUploads::Batch& batch, int page, int from, int position,
                        const std::vector<int>& hidden);
 };

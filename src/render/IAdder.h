@@ -19,7 +19,7 @@ public:
     virtual void SetAnimation(int id1, std::uint8_t animation) = 0;
 
     // Main thread: sends a part of that, beside the old picture; see PendingUploads::Prepare.
-    virtual bool PrepareUploads(IMeshBuffers& buffers, std::size_t& budget) = 0;
+    virtual bool PrepareUploads(IMeshBuffers& buffers, UploadBudget& budget) = 0;
     // Main thread: sends what the calls of Done have prepared, the oldest first. `nonempty` and
     // `bounds` stay as they were when nothing has been prepared. What throws keeps its uploads, and
     // the next call goes on there.

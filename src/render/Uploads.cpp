@@ -68,7 +68,15 @@ void PendingUploads::TakeArrived()
     arrived.clear();
 }
 
-bool PendingUploads::Prepare(IMeshBuffers& buffers, std::size_t& budget)
+bool UploadBudget::Spend(std::size_t bytes)
+{
+    if (bytes > in_any_case)
+        return Clock::now() < end;
+    in_any_case -= bytes;
+    return true;
+}
+
+bool PendingUploads::Prepare(IMeshBuffers& buffers, UploadBudget& budget)
 {
     TakeArrived();
     for (Batch& batch : running) {
@@ -76,9 +84,8 @@ bool PendingUploads::Prepare(IMeshBuffers& buffers, std::size_t& budget)
             return true;                // all at once, then
         while (batch.jobs.size() > 1) { // the last one says how much is drawn
             const std::size_t size = batch.jobs.front().size;
-            if (size > budget || (size > 0 && !buffers.HasMemory()))
+            if ((size > 0 && !buffers.HasMemory()) || !budget.Spend(size))
                 return false;
-            budget -= size;
             batch.jobs.front().Run(buffers);
             batch.jobs.pop_front(); // its bytes are the larger part of what a load needs
         }

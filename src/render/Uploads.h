@@ -6,6 +6,7 @@
 // Large batches take several frames. Meanwhile the old picture stays: what is written then lies in
 // new buffers, or behind what is drawn.
 
+#include <chrono>
 #include <cstdint>
 #include <deque>
 #include <memory>
@@ -61,6 +62,19 @@ struct UploadJob {
     void Run(IMeshBuffers& buffers) const;
 };
 
+// What one frame may spend on uploads: as much as a few milliseconds take, but some megabytes in
+// any case, so that a small change never waits.
+class UploadBudget {
+public:
+    bool Spend(std::size_t bytes); // false: not in this frame
+
+private:
+    // Of real time, since tests turn the program's clock as they like.
+    using Clock = std::chrono::steady_clock;
+    const Clock::time_point end = Clock::now() + std::chrono::milliseconds(4);
+    std::size_t in_any_case = 8 << 20;
+};
+
 // The jobs of one or more calls of Done, in order, with what they lead to.
 class PendingUploads {
 public:
@@ -79,7 +93,7 @@ public:
     void Add(Batch batch);
     // Writes what can be written beside the old picture, until `budget` is used up. True: Run may
     // follow, and has no more to do than one frame bears.
-    bool Prepare(IMeshBuffers& buffers, std::size_t& budget);
+    bool Prepare(IMeshBuffers& buffers, UploadBudget& budget);
     void Run(IMeshBuffers& buffers, bool& nonempty, BBox& bounds);
 
 private:

@@ -15,10 +15,6 @@ using namespace engine;
 
 ENGINE_COMPONENT(ZozeRevezu)
 
-namespace {
-constexpr std::size_t UPLOADED_A_FRAME = 8 << 20; // bytes
-}
-
 ZozeRevezu::State::State() : small_shared_stuff(SharedTable::SIZE, Vector4(0))
 {
     for (int i = 0; i < SharedTable::DEFAULT_NORMALS; ++i) {
@@ -94,8 +90,10 @@ void ZozeRevezu::OnDestroyed()
 
 std::shared_ptr<IModelFeed> ZozeRevezu::Feed()
 {
-    if (!state->feed)
+    if (!state->feed) {
+        state->meshes->KeepMeshesWithin(Gpu().max_buffer_texels);
         state->feed = std::make_shared<ModelFeed>(state->meshes, Ref<ZozeRevezu>(this));
+    }
     return state->feed;
 }
 
@@ -274,7 +272,7 @@ void ZozeRevezu::State::BuildPairTable(DrawnMesh& mesh)
 // one.
 bool ZozeRevezu::State::PrepareUploads()
 {
-    std::size_t budget = UPLOADED_A_FRAME;
+    UploadBudget budget;
     return std::all_of(drawn.begin(), drawn.end(), [&](auto& mesh) {
         bool prepared = true; // what throws does so again in Upload, which says it
         Guarded([&] { prepared = mesh->info->adder->PrepareUploads(mesh->buffers, budget); });
