@@ -2,14 +2,13 @@
 // measured within one run.
 
 #include <chrono>
-#include <fstream>
 #include <future>
 #include <shared_mutex>
 #include <thread>
 
 #include <benchmark/benchmark.h>
-#include <malloc.h>
 
+#include "ProcessFacts.h"
 #include "core/EndRun.h"
 #include "core/Offered.h"
 #include "engine/frame/Drive.h"
@@ -76,20 +75,6 @@ struct BenchModel {
     }
 };
 
-double UsedMegabytes()
-{
-    return double(mallinfo2().uordblks + mallinfo2().hblkhd) / (1 << 20);
-}
-
-double PeakMegabytes()
-{
-    std::ifstream status("/proc/self/status");
-    for (std::string line; std::getline(status, line);)
-        if (line.starts_with("VmHWM:"))
-            return std::stod(line.substr(6)) / 1024;
-    return 0;
-}
-
 } // namespace
 
 static void SetEntities(benchmark::State& state)
@@ -108,7 +93,7 @@ static void SetEntities(benchmark::State& state)
         });
         copy = {};
         BenchModel model;
-        const double before = UsedMegabytes();
+        const double before = ResidentBytes();
         const double building = Took([&] {
             model.Load({{0, grid}});
             model.Sync();
@@ -117,8 +102,8 @@ static void SetEntities(benchmark::State& state)
         model.Settle();
         state.counters["times copying"] = building / copying;
         state.counters["times copying again"] = building / copying_again; // to that memory
-        state.counters["bytes a face"] = (UsedMegabytes() - before) * (1 << 20) / (double(n) * n);
-        state.counters["peak MB"] = PeakMegabytes();
+        state.counters["bytes a face"] = (ResidentBytes() - before) / (double(n) * n);
+        state.counters["peak MB"] = StatusBytes("VmHWM:") / (1 << 20);
     }
 }
 BENCHMARK(SetEntities)
@@ -137,10 +122,10 @@ static void MemoryOfAPlace(benchmark::State& state)
         BenchModel model;
         model.Load({{0, EntityStream().Group(7, 3)}, {3, grid}});
         model.Settle();
-        const double one = UsedMegabytes();
+        const double one = ResidentBytes();
         model.Load({{0, EntityStream().Group(7, 3).Group(8, 3, {0, 5, 0})}});
         model.Settle();
-        state.counters["bytes"] = (UsedMegabytes() - one) * (1 << 20) / 1e6;
+        state.counters["bytes"] = (ResidentBytes() - one) / 1e6;
     }
 }
 BENCHMARK(MemoryOfAPlace)->Iterations(1)->Unit(benchmark::kMillisecond);

@@ -1,12 +1,10 @@
 // The table of materials, large pictures and the file of the custom warehouse, on a rendered model.
 
-#include <malloc.h>
-
-#include <fstream>
 #include <unordered_map>
 
 #include <benchmark/benchmark.h>
 
+#include "ProcessFacts.h"
 #include "render/CustomWarehouse.h"
 #include "render/MaterialTable.h"
 #include "render/TextureOps.h"
@@ -42,26 +40,13 @@ const std::vector<std::uint8_t>& LargeJpeg()
     return file;
 }
 
-double StatusBytes(const std::string& name)
-{
-    std::ifstream status("/proc/self/status");
-    for (std::string word; status >> word;)
-        if (word == name) {
-            double kib = 0;
-            status >> kib;
-            return kib * 1024;
-        }
-    throw std::runtime_error("no " + name);
-}
-
 void JpegAtBudget(benchmark::State& state) // beside the full decode
 {
     const auto& file = LargeJpeg();
     double reduced = 0, full = 0, grown = 0;
     for (auto _ : state) {
-        malloc_trim(0);
+        const double before = ResidentBytes();
         std::ofstream("/proc/self/clear_refs") << 5 << std::flush; // the peak begins anew
-        const double before = StatusBytes("VmRSS:");
         std::optional<Image> image;
         const double seconds = Seconds([&] { image = TextureOps::LoadImage(file, 2048); });
         if (!image || image->width != 2048)

@@ -1,10 +1,9 @@
 // How fast faces and edges become uploads, and how much is sent when little has changed. Figures
 // that name an aim stand beside a yardstick that was measured in the same run.
 
-#include <malloc.h>
-
 #include <benchmark/benchmark.h>
 
+#include "ProcessFacts.h"
 #include "engine/frame/Frame.h"
 #include "engine/scene/Template.h"
 #include "geometry/AbstractGeometry.h"
@@ -277,8 +276,7 @@ void MemoryOfAMillionQuads(benchmark::State& state)
         BigMeshes meshes;
         auto material = std::make_shared<HSMaterial>(Color{1, 1, 1, 1});
         constexpr int TRIANGLES[] = {0, 1, 2, 0, 2, 3};
-        auto used = [] { return double(mallinfo2().uordblks + mallinfo2().hblkhd); };
-        double before = used();
+        double before = ResidentBytes();
         for (int i = 0; i < QUADS; ++i) {
             meshes.Th_StartAddFace({0, 1, 0}, material, material, 0, 3);
             for (int k = 0; k < 4; ++k)
@@ -287,12 +285,12 @@ void MemoryOfAMillionQuads(benchmark::State& state)
             meshes.Th_AddTextureCoord({}, {});
             meshes.Th_FaceComplete();
         }
-        double lists = used() - before;
+        double lists = ResidentBytes() - before;
         CountingBuffers gpu;
         gpu.Flush(*meshes.th_bigmeshes[1]->adder); // the automatic flush, which comes first
         gpu.allocated = 0;
         meshes.Th_Flush();
-        double peak = used() - before;
+        double peak = ResidentBytes() - before;
         gpu.Flush(*meshes.th_bigmeshes[1]->adder);
         state.counters["bytes_a_quad"] = lists / QUADS;
         state.counters["gpu_bytes_a_quad"] = double(gpu.allocated) / QUADS;

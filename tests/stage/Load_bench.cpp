@@ -7,8 +7,11 @@
 #include <fstream>
 #include <thread>
 
+#include <sys/resource.h>
+
 #include <benchmark/benchmark.h>
 
+#include "ProcessFacts.h"
 #include "engine/platform/Net.h"
 #include "geometry/EntityStream.h"
 #include "peers/Models.h"
@@ -71,28 +74,56 @@ public:
 
     struct Wait {
         double seconds = 0, longest_frame = 0;
+        int frames = 0;
     };
-    Wait Load(const Content& content)
+    Wait Load(const Content& content) { return Load(ModelOf(content)); }
+    Wait Load(const std::vector<peers::Frame>& model)
     {
         const int before = loaded;
         bool reported = false; // the next frame shows all
-        return Send(ModelOf(content), [&] { return std::exchange(reported, loaded > before); });
+        return Send(Packed(model), [&] { return std::exchange(reported, loaded > before); });
     }
     // What follows comes when all else is done, so there is nothing to send but this.
     Wait Update(const Content& content, const char* cmd)
     {
         Settle();
-        std::vector<peers::Frame> frames;
-        for (const auto& frame : peers::MakeSquare().AsUpdate())
-            if (frame.record["cmd"] != "setentities")
-                frames.push_back(frame);
-        for (auto& [id, raw] : content)
-            frames.insert(frames.end() - 1,
-                          {{{"cmd", cmd}, {"id", id}}, {raw.data(), raw.data() + raw.size()}});
         constexpr int64_t ARGUMENTS = 10'000; // of draws: bytes that each frame sends
         return Send(
-            Packed(frames), [&] { return Uploaded() > ARGUMENTS; }, 0);
+            Packed(UpdateOf(content, cmd)), [&] { return Uploaded() > ARGUMENTS; }, 0);
     }
+    struct Traffic { // with the GPU, in bytes
+        int64_t sent = 0, read_back = 0;
+    };
+    Traffic TrafficOfUpdate(const Content& content, const char* cmd)
+    {
+        Settle();
+        auto frames = [&] {
+            constexpr int ENOUGH = 30;
+            for (int i = 0; i < ENOUGH; i++)
+                stage.Do(R"({"do":"frames"})");
+            const engine::JsonValue counters = stage.Do(R"({"do":"counters"})");
+            return Traffic{int64_t(counters.At("uploaded").Number()),
+                           int64_t(counters.At("read_back").Number())};
+        };
+        const Traffic still = frames();
+        desktop->SendAll(Packed(UpdateOf(content, cmd)));
+        const Traffic with_update = frames();
+        return {with_update.sent - still.sent, with_update.read_back - still.read_back};
+    }
+    // That a camera there draws, in all passes.
+    double Triangles(const std::string& position, int down, int around)
+    {
+        const std::filesystem::path file =
+            std::filesystem::temp_directory_path() / (std::to_string(stage.Pid()) + ".png");
+        const std::string rotation = std::to_string(down) + "," + std::to_string(around) + ",0";
+        stage.Do(R"({"do":"counters"})");
+        stage.Do(R"({"do":"picture","size":[64,64],"file":")" + file.string() +
+                 R"(","from":{"fov":90,"position":[)" + position + R"(],"rotation":[)" + rotation +
+                 "]}}");
+        std::filesystem::remove(file);
+        return stage.Do(R"({"do":"counters"})").At("triangles").Number();
+    }
+    double Work() const { return CpuSeconds(stage.Pid()); } // of all threads, in seconds
     void Settle()
     {
         stage.Do(R"({"do":"frames","n":90})"); // shadows take the longest
@@ -100,11 +131,7 @@ public:
     }
     double Megabytes() const // of memory that is in use
     {
-        std::ifstream status("/proc/" + std::to_string(stage.Pid()) + "/status");
-        for (std::string line; std::getline(status, line);)
-            if (line.starts_with("VmRSS:"))
-                return std::stod(line.substr(6)) / 1024;
-        return 0;
+        return StatusBytes("VmRSS:", std::to_string(stage.Pid())) / (1 << 20);
     }
 
 private:
@@ -119,7 +146,18 @@ private:
         }
         return bytes;
     }
-    static std::vector<uint8_t> ModelOf(const Content& content)
+    static std::vector<peers::Frame> UpdateOf(const Content& content, const char* cmd)
+    {
+        std::vector<peers::Frame> frames;
+        for (const auto& frame : peers::MakeSquare().AsUpdate())
+            if (frame.record["cmd"] != "setentities")
+                frames.push_back(frame);
+        for (auto& [id, raw] : content)
+            frames.insert(frames.end() - 1,
+                          {{{"cmd", cmd}, {"id", id}}, {raw.data(), raw.data() + raw.size()}});
+        return frames;
+    }
+    static std::vector<peers::Frame> ModelOf(const Content& content)
     {
         std::vector<peers::Frame> frames;
         for (auto& frame : peers::MakeSquare().frames) {
@@ -133,7 +171,7 @@ private:
                 frames.push_back({{{"cmd", "setentities"}, {"id", id}, {"name", "large"}},
                                   {raw.data(), raw.data() + raw.size()}});
         }
-        return Packed(frames);
+        return frames;
     }
     // Frames come at the pace of a display or another one, until one shows the whole picture.
     template <class Shown>
@@ -144,6 +182,7 @@ private:
         std::thread sender([&] { desktop->SendAll(bytes); });
         for (;;) {
             const double frame = Frame();
+            wait.frames++;
             wait.longest_frame = std::max(wait.longest_frame, frame);
             if (shown())
                 break;
@@ -208,6 +247,87 @@ BENCHMARK(LoadingSquares)
     ->Iterations(1)
     ->UseManualTime()
     ->Unit(benchmark::kMillisecond);
+
+// In work of all threads, so that a busy machine can tell it, too. Another program reads the same
+// squares from a text file. What frames cost without the model doesn't count.
+static void WorkOfLoadingSquares(benchmark::State& state)
+{
+    const int side = 1000;
+    const std::filesystem::path file =
+        std::filesystem::temp_directory_path() / ("squares-" + std::to_string(getpid()) + ".obj");
+    {
+        std::ofstream text(file);
+        for (int z = 0; z <= side; z++)
+            for (int x = 0; x <= side; x++)
+                text << "v " << x << " 0 " << z << "\n";
+        for (int z = 0; z < side; z++)
+            for (int x = 1; x <= side; x++) {
+                const int corner = z * (side + 1) + x, next_row = corner + side + 1;
+                text << "f " << corner << " " << corner + 1 << " " << next_row + 1 << " "
+                     << next_row << "\n";
+            }
+    }
+    const RawBytes grid = Grid(side * side);
+    for (auto _ : state) {
+        auto work_of_others = [] {
+            rusage used{};
+            getrusage(RUSAGE_CHILDREN, &used);
+            return double(used.ru_utime.tv_sec + used.ru_stime.tv_sec) +
+                   double(used.ru_utime.tv_usec + used.ru_stime.tv_usec) * 1e-6;
+        };
+        const double before_reading = work_of_others();
+        if (std::system(("assimp info --raw " + file.string() + " > /dev/null").c_str()) != 0)
+            return state.SkipWithError("assimp can't read the squares");
+        const double reading = work_of_others() - before_reading;
+
+        Headset headset;
+        headset.Look(-90);
+        headset.Settle();
+        constexpr int STILL = 100;
+        double start = headset.Work();
+        for (int i = 0; i < STILL; i++)
+            headset.Frame();
+        const double frame = (headset.Work() - start) / STILL;
+        start = headset.Work();
+        const auto wait = headset.Load({{0, grid}});
+        const double loading = headset.Work() - start - frame * wait.frames;
+        state.SetIterationTime(loading);
+        state.counters["reading ms"] = reading * 1000;
+        state.counters["in readings"] = loading / reading;
+    }
+    std::filesystem::remove(file);
+}
+BENCHMARK(WorkOfLoadingSquares)->Iterations(3)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+// What the GPU gets of a town of so many times so many towns, at full size.
+static void TownAroundThePerson(benchmark::State& state)
+{
+    peers::Model town = peers::MakeTown(int(state.range(0)));
+    constexpr int SCALE = 3; // among the values of "clearmodel"
+    town.frames.at(0).record["v"][SCALE] = 1;
+    for (auto _ : state) {
+        Headset headset;
+        auto from_above = [&] { return headset.Triangles("0,900,0", 90, 0); };
+        auto from_the_middle = [&] {
+            double sum = 0;
+            for (int around = 0; around < 360; around += 45)
+                sum += headset.Triangles("9,1.7,-9", 0, around) / 8;
+            return sum;
+        };
+        const double room_from_above = from_above(), room_from_the_middle = from_the_middle();
+        headset.Load(town.frames);
+        headset.Settle();
+        state.counters["% drawn in the middle"] =
+            100 * (from_the_middle() - room_from_the_middle) / (from_above() - room_from_above);
+
+        EntityStream face;
+        face.Removing({}).Polygon({{0, 5, 0}, {1, 5, 0}, {1, 5, 1}}, {0, 1, 0}, 100'000'000);
+        const auto traffic = headset.TrafficOfUpdate({{0, face}}, "addentities");
+        state.counters["KB sent by an edit"] = double(traffic.sent) / 1000;
+        state.counters["bytes read back by it"] = double(traffic.read_back);
+    }
+}
+BENCHMARK(TownAroundThePerson)->Arg(1)->Arg(10)->Iterations(1)->Unit(benchmark::kMillisecond);
 
 static void SmallGroupsBesideALargeOne(benchmark::State& state)
 {
