@@ -47,13 +47,14 @@ public:
         av_dict_free(&options);
         Check(result, "can't open the video");
         input.reset(opened);
-        Check(avformat_find_stream_info(input.get(), nullptr), "can't read the video");
+        FindStreams();
         const AVCodec* codec = nullptr;
         stream = av_find_best_stream(input.get(), AVMEDIA_TYPE_VIDEO, -1, -1, &codec, 0);
         Check(stream, "the file has no pictures");
         decoder.reset(avcodec_alloc_context3(codec));
         Check(avcodec_parameters_to_context(decoder.get(), input->streams[stream]->codecpar),
               "can't read the video");
+        decoder->max_pixels = MOST_PIXELS;
         Check(avcodec_open2(decoder.get(), codec, nullptr), "can't decode the video");
         frame.reset(av_frame_alloc());
         next.reset(av_frame_alloc());
@@ -114,6 +115,20 @@ public:
     double time = 0, duration = 0; // of the present picture, in seconds
 
 private:
+    // A few bytes of a film can promise pictures that no machine could hold. These are of 8K.
+    static constexpr int64_t MOST_PIXELS = 1 << 25;
+
+    void FindStreams() // which decodes the first pictures
+    {
+        std::vector<AVDictionary*> limits(input->nb_streams);
+        for (AVDictionary*& limit : limits)
+            av_dict_set_int(&limit, "max_pixels", MOST_PIXELS, 0);
+        const int result = avformat_find_stream_info(input.get(), limits.data());
+        for (AVDictionary*& limit : limits)
+            av_dict_free(&limit);
+        Check(result, "can't read the video");
+    }
+
     Held<AVFormatContext> input;
     Held<AVCodecContext> decoder;
     Held<AVFrame> frame, next;

@@ -270,7 +270,11 @@ struct JpegErrors : jpeg_error_mgr {
 
 class JpegReader {
 public:
-    explicit JpegReader(std::span<const uint8_t> file) : file(file) { info.err = &errors; }
+    explicit JpegReader(std::span<const uint8_t> file) : file(file)
+    {
+        info.err = &errors;
+        progress.progress_monitor = RefuseManyScans;
+    }
     ~JpegReader() { jpeg_destroy_decompress(&info); }
     JpegReader(const JpegReader&) = delete;
 
@@ -305,11 +309,20 @@ public:
     }
 
 private:
+    // Ten bytes of a file can ask for one more walk over all pixels. Cameras ask for about ten.
+    static void RefuseManyScans(j_common_ptr info)
+    {
+        constexpr int MOST_SCANS = 100;
+        if (reinterpret_cast<j_decompress_ptr>(info)->input_scan_number > MOST_SCANS)
+            info->err->error_exit(info);
+    }
+
     bool ReadHead()
     {
         if (setjmp(errors.way_out))
             return false;
         jpeg_create_decompress(&info);
+        info.progress = &progress;
         jpeg_mem_src(&info, file.data(), file.size());
         jpeg_read_header(&info, TRUE);
         return true;
@@ -346,6 +359,7 @@ private:
 
     std::span<const uint8_t> file;
     jpeg_decompress_struct info{};
+    jpeg_progress_mgr progress{};
     JpegErrors errors;
     std::unique_ptr<RowsToImage> rows;
     std::vector<uint8_t> inks;

@@ -509,6 +509,7 @@ Ref<RenderTexture> RenderTexture::Create(TargetInfo info)
 bool RenderTexture::Supports(Format format)
 {
     gl::Use();
+    gl::CheckFrame();  // or an older error would count as the answer
     GLint samples = 0; // a format that can be drawn to offers some
     glGetInternalformativ(GL_RENDERBUFFER, GlFormat(format, false).inside, GL_NUM_SAMPLE_COUNTS, 1,
                           &samples);

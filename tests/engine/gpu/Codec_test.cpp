@@ -1,8 +1,10 @@
 #include "engine/gpu/Texture.h"
 
+#include <cstdio>
 #include <random>
 
 #include <gtest/gtest.h>
+#include <jpeglib.h>
 #include <png.h>
 
 using namespace engine;
@@ -146,6 +148,37 @@ TEST(Codec, ReducesWhileItDecodes)
                     << side;
             }
         }
+}
+
+TEST(Codec, RefusesAJpegOfThousandsOfScans)
+{
+    jpeg_compress_struct info{};
+    jpeg_error_mgr errors;
+    info.err = jpeg_std_error(&errors);
+    jpeg_create_compress(&info);
+    unsigned char* written = nullptr;
+    unsigned long size = 0;
+    jpeg_mem_dest(&info, &written, &size);
+    info.image_width = info.image_height = 64;
+    info.input_components = 3;
+    info.in_color_space = JCS_RGB;
+    jpeg_set_defaults(&info);
+    jpeg_simple_progression(&info);
+    jpeg_start_compress(&info, TRUE);
+    std::vector<uint8_t> grey(3 * 64, 128);
+    for (JSAMPROW row = grey.data(); info.next_scanline < 64;)
+        jpeg_write_scanlines(&info, &row, 1);
+    jpeg_finish_compress(&info);
+    std::vector<uint8_t> file(written, written + size);
+    jpeg_destroy_compress(&info);
+    std::free(written);
+    EXPECT_TRUE(DecodeImage(file));
+
+    const std::vector<uint8_t> last_scan(
+        std::ranges::find_end(file, std::array<uint8_t, 2>{0xff, 0xda}).begin(), file.end() - 2);
+    for (int i = 0; i < 5000; i++)
+        file.insert(file.end() - 2, last_scan.begin(), last_scan.end());
+    EXPECT_FALSE(DecodeImage(file));
 }
 
 TEST(Codec, RefusesWhatIsNoPicture)
