@@ -1,5 +1,6 @@
 #include "link/InboundCommands.h"
 
+#include <algorithm>
 #include <map>
 #include <stdexcept>
 
@@ -58,6 +59,28 @@ constexpr const char* COMMANDS[] = {"", // another user's position
                                     "disconnected",
                                     "debug"};
 
+constexpr std::string_view CHANGE_THE_MODEL[] = {"materials",
+                                                 "material",
+                                                 "pbrmat",
+                                                 "texture",
+                                                 "notes",
+                                                 "notes_delta",
+                                                 "material_video",
+                                                 "custom_scene_data",
+                                                 "start_update",
+                                                 "setentities",
+                                                 "addentities",
+                                                 "remove_cdefs",
+                                                 "modelcomplete",
+                                                 "updatecomplete",
+                                                 "auto_transform_cdefs_done",
+                                                 "layers",
+                                                 "scenes",
+                                                 "set_scene",
+                                                 "set_scene_shadow_info",
+                                                 "shadow_info",
+                                                 "model_filename"};
+
 struct Slot {
     InboundCommands::Handler handler;
     bool warned = false;
@@ -95,4 +118,11 @@ bool InboundCommands::Dispatch(const Inbound& in)
         engine::Log::Warning("Nobody handles \"" + in.record.cmd + "\" yet");
     }
     return true;
+}
+
+bool InboundCommands::ChangesTheModel(const QCommand& record)
+{
+    const bool is_option = record.cmd == "setconfig" && record.name != "cloud_server";
+    return is_option ||
+           std::ranges::find(CHANGE_THE_MODEL, record.cmd) != std::end(CHANGE_THE_MODEL);
 }

@@ -31,4 +31,6 @@ struct InboundCommands {
     static void Fill(std::string_view cmd, Handler handler);
     // False: no such command.
     static bool Dispatch(const Inbound& in);
+    // Whether it changes what "clearmodel" has begun.
+    static bool ChangesTheModel(const QCommand& record);
 };

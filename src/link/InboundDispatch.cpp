@@ -24,6 +24,12 @@ static Model::Scene* FindScene(Model& model, const QCommand& record)
 void NetworkConn::ProcessIncomingLocalCommand(const std::shared_ptr<LocalThreadConnection>& from,
                                               const QCommand& command, bool is_standalone)
 {
+    // Any machine nearby can connect, also while the person edits a file of their own.
+    if (!HasBegunTheModel(from) && InboundCommands::ChangesTheModel(command)) {
+        engine::Log::Warning(NumberOfLastLine() + "\"" + command.cmd +
+                             "\" for a model that somebody else has begun");
+        return;
+    }
     if (!InboundCommands::Dispatch({command, from, is_standalone}))
         engine::Log::Warning(NumberOfLastLine() + "Unexpected local command: " + command.cmd);
 }

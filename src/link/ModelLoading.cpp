@@ -236,6 +236,11 @@ void NetworkConn::ProcessLoadingCommandFromStandalone(const QCommand& command)
 
 // --- Its content
 
+bool NetworkConn::HasBegunTheModel(const std::shared_ptr<LocalThreadConnection>& from) const
+{
+    return !model_source || *model_source->conn.Get() == from;
+}
+
 void NetworkConn::StartUpdate(const QCommand& record)
 {
     const Matrix4x4d axes = QCommand::Matrix(record.transform);
@@ -259,6 +264,8 @@ void NetworkConn::TexturesComplete(const Inbound& in)
     if (in.local_conn)
         in.local_conn->StopEarlyMessageMode();
     KeepLinkAlive();
+    if (!HasBegunTheModel(in.local_conn))
+        return;
     if (!model->geometry)
         throw BadRecord("textures of a model, but there is none");
     model->geometry->textures_complete = true;

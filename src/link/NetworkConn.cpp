@@ -51,6 +51,7 @@ void NetworkConn::OnFixedStep()
 {
     if (listener)
         AcceptNewConnection();
+    HearNewcomers();
     // Only what is there now: a fast desktop would hold up the picture for the whole load.
     size_t waiting = local_conn ? local_conn->CommandsWaiting() : 0;
     for (; waiting > 0 && local_conn; waiting--) {
@@ -69,19 +70,45 @@ void NetworkConn::AcceptNewConnection()
         if (!socket)
             return;
         Log("Accepted connection from " + socket->Remote().Text());
-        CloseConnections(); // a new desktop always takes the link over
-        local_conn = LocalThreadConnection::Create(
+        auto newcomer = LocalThreadConnection::Create(
             std::make_shared<SocketBinaryConnection>(std::move(socket)), true);
         auto my_window = NewRecord<KMyWindow>();
         my_window->quorvane_version = RB_VERSION_ID;
-        local_conn->SendObj(my_window);
-        KeepLinkAlive();
-        DownloadStats::show_main = true;
-        if (auto user = Offered<IUserSide>())
-            user->CloseCloudModelDialog();
+        newcomer->SendObj(my_window);
+        newcomers.push_back(std::move(newcomer));
+        constexpr size_t MOST_NEWCOMERS = 8; // each takes a thread
+        if (newcomers.size() > MOST_NEWCOMERS) {
+            newcomers.front()->Shutdown();
+            newcomers.erase(newcomers.begin());
+        }
     } catch (const std::system_error& failure) {
         engine::Log::Warning("Newly accepted connection error: " + std::string(failure.what()));
     }
+}
+
+// Whatever looks for open ports connects, too, and leaves without a word.
+void NetworkConn::HearNewcomers()
+{
+    for (const auto& newcomer : std::vector(newcomers)) {
+        const auto first = newcomer->GetCommand();
+        if (!first)
+            continue;
+        std::erase(newcomers, newcomer);
+        if (first->cmd == "disconnected")
+            continue;
+        TakeOver(newcomer);
+        return ProcessIncomingLocalCommand(newcomer, *first, false);
+    }
+}
+
+void NetworkConn::TakeOver(std::shared_ptr<LocalThreadConnection> desktop)
+{
+    CloseConnections();
+    local_conn = std::move(desktop);
+    KeepLinkAlive();
+    DownloadStats::show_main = true;
+    if (auto user = Offered<IUserSide>())
+        user->CloseCloudModelDialog();
 }
 
 void NetworkConn::AcceptedCloudConnection(std::shared_ptr<IBinaryConnection> local_binary_conn,
@@ -110,6 +137,13 @@ void NetworkConn::CloseConnections()
     });
 }
 
+void NetworkConn::CloseForGood()
+{
+    for (const auto& newcomer : std::exchange(newcomers, {}))
+        newcomer->Shutdown();
+    CloseConnections();
+}
+
 // While a model comes the headset sends nothing, so it wouldn't notice a desktop that is gone.
 // Later its position goes out all the time, and a headset that rests shall not be woken.
 void NetworkConn::KeepLinkAlive()
@@ -123,6 +157,12 @@ void NetworkConn::ShutdownConn()
 {
     CloseConnections();
     LinkIsLost();
+}
+
+void NetworkConn::ShutdownConnOver(const IBinaryConnection& carrier)
+{
+    if (local_conn && local_conn->BinaryConn().get() == &carrier)
+        ShutdownConn();
 }
 
 void NetworkConn::LoadRemoteModel(const std::string& url, std::optional<std::string> base_url,

@@ -2,7 +2,7 @@
 // The hub of the program: whatever shows a model, it comes through here. Once a fixed step it
 // accepts a desktop that knocks and hands each record received to whoever owns its command. It says
 // whether edits can be sent, and sends them. A newer connection always takes the place of an older
-// one.
+// one, with its first record. What is in a model is changed only by who has begun it.
 //
 // Main thread, unless it says otherwise.
 
@@ -104,6 +104,7 @@ public:
                                  std::shared_ptr<ICloudConnection> cloud_conn,
                                  bool early_message_mode);
     void ShutdownConn();
+    void ShutdownConnOver(const IBinaryConnection& carrier); // unless another one is up
     void LoadRemoteModel(const std::string& url, std::optional<std::string> base_url = {},
                          const std::string& model_name = {});
     std::string cloud_base_url;
@@ -177,12 +178,17 @@ private:
     void FillOwnSlots();
     void FillLoadingSlots();
     void AcceptNewConnection();
+    void HearNewcomers();
+    void TakeOver(std::shared_ptr<LocalThreadConnection> desktop);
     void CloseConnections();
+    void CloseForGood(); // also those that have said nothing yet
     void LinkIsLost();
     bool EndUnfinishedModel(); // false: it was whole
     void KeepLinkAlive();
     std::string NumberOfLastLine() const;
 
+    // Also true before the first model.
+    bool HasBegunTheModel(const std::shared_ptr<LocalThreadConnection>& from) const;
     void ClearModel(const Inbound& in);
     void StartUpdate(const QCommand& record);
     void TexturesComplete(const Inbound& in);
@@ -205,6 +211,7 @@ private:
 
     engine::Ref<Model> model;
     std::unique_ptr<engine::TcpListener> listener;
+    std::vector<std::shared_ptr<LocalThreadConnection>> newcomers; // have said nothing yet
     std::shared_ptr<LocalThreadConnection> local_conn;
     std::shared_ptr<ICloudConnection> cloud_conn;
     std::shared_ptr<IStandaloneHandler> standalone_handler;

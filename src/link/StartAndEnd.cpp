@@ -108,7 +108,7 @@ void NetworkConn::OnDestroyed()
     Frame::on_focus.Remove(on_focus);
     Frame::on_quit.Remove(on_quit);
     DisplayOptions::HideRestChanged().Remove(on_hide_rest);
-    CloseConnections(); // or its threads would never end
+    CloseForGood(); // or its threads would never end
 }
 
 void NetworkConn::AtQuit()
@@ -117,7 +117,7 @@ void NetworkConn::AtQuit()
     if (model)
         model->SavePositionInExistingModel();
     listener.reset();
-    CloseConnections();
+    CloseForGood();
     CustomWarehouse::RemoveOldFile();
     SceneLoader::Get<VideoMaterials>()->RemoveTempFiles();
 }

@@ -111,7 +111,8 @@ TEST_F(Edits, OfTheOldModelDoNotReachTheNextDesktop)
     ASSERT_TRUE(Load(first, peers::MakeSquare()));
     LogLines log;
     next.Connect("127.0.0.1", port);
-    ASSERT_TRUE(FramesUntil([&] { return log.Has("Accepted connection"); }));
+    next.Send({{{"cmd", "debug"}, {"name", "takes over"}}, {}});
+    ASSERT_TRUE(FramesUntil([&] { return log.Has("takes over"); }));
     Sent(next);
     StatEvent::Ping("no edit");
     ASSERT_TRUE(Load(next, peers::MakeSquare()));

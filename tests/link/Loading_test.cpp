@@ -149,6 +149,28 @@ TEST_F(Loading, ALocalFileStopsWhereAnotherModelTakesItsPlace)
     EXPECT_THROW(Hub().ProcessLoadingCommandFromStandalone(Record(file[4])), BadRecord);
 }
 
+TEST_F(Loading, WhoHasNotBegunAModelChangesNothingInIt)
+{
+    for (const auto& frame : peers::MakeSquare().frames)
+        Hub().ProcessLoadingCommandFromStandalone(Record(frame));
+    ASSERT_TRUE(FramesUntil([&] { return Hub().model_is_updating == false; }));
+    const auto allowed = Root().allowed_actions;
+    Peer stranger;
+    Connect(stranger);
+    auto emptied = peers::MakeSquare().AsUpdate();
+    emptied.at(1).raw.clear();
+    emptied.at(1).record.erase("rawlength");
+    for (const auto& frame : emptied)
+        stranger.Send(frame);
+    stranger.Send({{{"cmd", "setconfig"}, {"name", "allowed_actions"}, {"v", {1}}}, {}});
+    LogLines log;
+    stranger.Send({{{"cmd", "debug"}, {"name", "behind them"}}, {}});
+    ASSERT_TRUE(FramesUntil([&] { return log.Has("behind them"); }));
+    ASSERT_TRUE(engine::inner::WaitUntilIdle(60));
+    EXPECT_EQ(Content().WaitReadAccess()->CurrentCDef()->FacesEdges().size(), 1u);
+    EXPECT_EQ(Root().allowed_actions, allowed);
+}
+
 TEST_F(Loading, ALocalFileLeavesTheLinkInItsEarlyMode)
 {
     Peer peer;

@@ -136,6 +136,27 @@ TEST_F(DesktopLink, ASquareReplacesATownThatIsStillLoading)
     }
 }
 
+TEST_F(DesktopLink, OutlivesWhoeverLooksForOpenPorts)
+{
+    peer.Connect("127.0.0.1", stage.Port());
+    Load(peers::MakeSquare());
+    for (int i = 0; i < 20; i++) { // more than are listened to at once
+        Peer visitor;
+        visitor.Connect("127.0.0.1", stage.Port());
+        Frames(2);
+        if (i % 2)
+            visitor.Close();
+    }
+    Load(peers::MakeSquare());
+    Peer next; // another desktop takes over as soon as it speaks
+    next.Connect("127.0.0.1", stage.Port());
+    next.Send({{{"cmd", "debug"}}, {}});
+    EXPECT_TRUE(FramesUntil([&] {
+        peer.Wait({{"cmd", "never"}}, 0);
+        return !peer.Connected();
+    }));
+}
+
 TEST_F(DesktopLink, IsFoundOnTheNetwork)
 {
     auto ask = [&](const std::string& to, size_t bytes, double within) {

@@ -407,6 +407,7 @@ TEST_F(FirstScreen, GoesWithTheModelOfADesktopThatTookItsTime)
     auto headset = Start();
     ASSERT_TRUE(headset->Shows(CODE));
     headset->peer.Connect("127.0.0.1", headset->stage.Port());
+    headset->peer.Send({{{"cmd", "setconfig"}, {"name", "snap_scale"}, {"v", {0.022}}}, {}});
     ASSERT_TRUE(headset->Hides("Collaborate"));
     ASSERT_TRUE(headset->Shows("Collaborate"));
     headset->Load(peers::MakeBox());
