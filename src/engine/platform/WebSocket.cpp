@@ -14,6 +14,7 @@
 #include <boost/beast/websocket.hpp>
 #include <boost/beast/websocket/ssl.hpp>
 
+#include "engine/frame/Drive.h"
 #include "engine/frame/Frame.h"
 #include "engine/frame/Steps.h"
 #include "engine/frame/Threads.h"
@@ -270,6 +271,9 @@ private:
             if (Failed(error))
                 return;
             open = true;
+            {
+                inner::Away listens;
+            } // frames no longer wait for this thread to start
             Call([this] { on_open(); }, bool(on_open));
             Read();
             if (!queue.empty())
