@@ -8,6 +8,7 @@
 //     entries: float kind (object + 256 × extra words), 3 floats place, 3 floats angles, the words
 //     overlays, each with its number; after -0.5 those of the selection
 
+#include <array>
 #include <cmath>
 
 #include "cloud/DSoundNetwork.h"
@@ -328,13 +329,16 @@ void MultiPlayer::ReadPlayers(BinaryUnbuilder& in, size_t end, int sender, Other
             PlayBell();
     }
     player.model_ghosts->Start();
+    constexpr int MOST_OF_A_KIND = 2; // nobody has more heads or hands
+    std::array<int, EXTRA_WORD> of_kind{};
     while (in.Position() < end) {
         Entry entry;
         if (!ReadEntry(in, end, entry))
             throw BadRecord("an entry that nobody can stand at");
         const size_t next = in.Position() + size_t(entry.Words()) * sizeof(float);
         player.avatar_shown = true;
-        if (auto ghost_template = GetGhostPrefab(entry.Id())) {
+        const auto ghost_template = GetGhostPrefab(entry.Id());
+        if (ghost_template && ++of_kind[size_t(entry.Id())] <= MOST_OF_A_KIND) {
             auto ghost = player.model_ghosts->NextOverlay(ghost_template);
             ghost->source_client_id = sender;
             const Vector3 scale = ghost_template->transform->LocalScale() * k;

@@ -25,6 +25,7 @@ struct Packet {
     int32_t sender = 0, length = 32;
     float scale = 1, kind = 0, x = 0, turn = 0;
     size_t cut = 0; // bytes that are missing at the end
+    int heads = 1;
 };
 Json HeadsetAt(const Packet& packet)
 {
@@ -35,9 +36,10 @@ Json HeadsetAt(const Packet& packet)
     };
     add(packet.sender);
     add(packet.length);
-    for (const float value :
-         {packet.scale, packet.kind, packet.x, 1.6f, 1.0f, 0.0f, packet.turn, 0.0f})
-        add(value);
+    add(packet.scale);
+    for (int head = 0; head < packet.heads; ++head)
+        for (const float value : {packet.kind, packet.x, 1.6f, 1.0f, 0.0f, packet.turn, 0.0f})
+            add(value);
     bytes.resize(bytes.size() - packet.cut);
     return {{"do", "send"},
             {"record", {{"rawlength", bytes.size()}}},
@@ -105,7 +107,8 @@ TEST(Sessions, BeginWithANameAndTellWhereOneStands)
     const auto joins = anna.Comes({{"text", Json::object()}});
     ASSERT_TRUE(joins);
     EXPECT_EQ((*joins)["text"], Json::parse(R"({"cmd":"multiedit","hash":"123456789",
-        "user_name":"Headset","color":7887024,"flags":10,"param":[],"reloading":0})"));
+        "user_name":"Headset","color":7887024,"flags":11,"param":[],"reloading":0})"));
+    EXPECT_TRUE(anna.FindText("You are muted")) << "any machine nearby may have sent her here";
     anna.id = (*joins)["to"];
     ASSERT_TRUE(anna.Gets({{"cmd", "stat"}, {"ev", "model group bytes"}}));
 
@@ -219,6 +222,19 @@ TEST(Sessions, LetOthersGlideAndGoWhenTheyFallSilent)
     ASSERT_TRUE(anna.FramesUntil([&] { return anna.SeesHeadAt(GUEST, {1, 1.6, 1}); }));
     anna.Frames(20);
     EXPECT_EQ(Rings(heard), 2);
+}
+
+TEST(Sessions, GiveNobodyMoreThanTwoHeads)
+{
+    constexpr int HEADS = 1000, HEAD = 28, SCALE = 4; // bytes
+    peers::Cloud cloud;
+    Person anna(cloud);
+    anna.Join();
+    Announce(anna);
+    anna.Desktop(
+        HeadsetAt({.sender = GUEST, .length = SCALE + HEADS * HEAD, .x = 2, .heads = HEADS}));
+    EXPECT_TRUE(anna.FramesUntil([&] { return anna.SeesHeadAt(GUEST, {2, 1.6, 1}); }));
+    EXPECT_EQ(anna.CountGhosts(GUEST), 2);
 }
 
 TEST(Sessions, PutNobodyWhereNobodyCanStand)

@@ -270,15 +270,16 @@ void O_TextHint::SerializeOverlay(ISerialization& ser)
 }
 void O_TextHint::DeserializeOverlay(IDeserialization& deser, Vector3 scale)
 {
-    constexpr int LONGEST = 10000;
+    constexpr size_t LONGEST = 500; // each letter takes a kilobyte
     const Vector3 position = deser.NextVector3();
     const Quaternion rotation = deser.NextQuaternion();
     const int length = deser.NextInt();
-    if (length < 0 || length > LONGEST)
+    if (length < 0)
         throw BadRecord("a label with a length of " + std::to_string(length));
     std::u16string text;
     for (int i = 0; i < length; ++i)
-        text.push_back(char16_t(deser.NextInt()));
+        if (const auto unit = char16_t(deser.NextInt()); text.size() < LONGEST)
+            text.push_back(unit);
     const Color color = deser.NextColor();
     transform->SetLocalPosition(position);
     transform->SetLocalRotation(rotation);

@@ -93,6 +93,17 @@ TEST_F(Records, DamagedOnesAreRefusedAndLeaveTheOverlayAsItWas)
     }
 }
 
+TEST_F(Records, ALongLabelIsCut)
+{
+    const auto label =
+        OverlayDrawing::OverlayTextHint({0, 0, 0}, {1, 0, 0}, std::string(10000, 'A'));
+    const Floats sent = Written(*label);
+    Deserialization in(sent);
+    label->DeserializeOverlay(in, Vector3(1));
+    EXPECT_FALSE(in.HasMoreData());
+    EXPECT_LT(Written(*label).size(), 1000u);
+}
+
 TEST(FloatStream, Colors)
 {
     const std::pair<Color, int> cases[] = {
