@@ -26,6 +26,7 @@ namespace {
 constexpr std::string_view FOR_THE_SKY = "skybox:";
 
 RunState<FileOpenDialog::FolderContext> _skybox_folder_context;
+RunState<std::optional<std::string>> _awaited_sky; // what the desktop was asked for
 
 bool InWarehouseNow()
 {
@@ -113,13 +114,15 @@ void SettingsRendering::UseSkyboxFile(const std::string& path)
     auto get_file = NewRecord<KGetFile>();
     get_file->name = std::string(FOR_THE_SKY) + path;
     get_file->filename = path;
-    SceneLoader::Get<NetworkConn>()->ExecuteOperations({get_file}, true);
+    if (SceneLoader::Get<NetworkConn>()->ExecuteOperations({get_file}, true))
+        *_awaited_sky = get_file->name;
 }
 
 void SettingsRendering::GetSkyboxFile(const QCommand& cmd)
 {
-    if (!cmd.name.starts_with(FOR_THE_SKY))
+    if (cmd.name != *_awaited_sky)
         return;
+    _awaited_sky->reset();
     const std::string display_path = cmd.name.substr(FOR_THE_SKY.size());
     if (cmd.rawdata.empty())
         return ShowError(display_path, "This file could not be opened.");

@@ -17,6 +17,28 @@ class Sky : private Kept, public HandTest {
 protected:
     Sky() : HandTest({"--data", Data()}) { Load(peers::MakeBox()); }
 
+    // A file on the desktop computer.
+    void Choose(const std::string& path)
+    {
+        auto press = [&](const char* words) {
+            const auto place = FindText(words);
+            ASSERT_TRUE(place) << words;
+            Tip(*place);
+            Click();
+            Frames(20);
+        };
+        press("Sky...");
+        peer.Send({{{"cmd", "list_files"},
+                    {"history", {"c", "C:", "C:"}},
+                    {"names", {"", path, "this one"}}},
+                   {}});
+        peer.Flush();
+        Frames(20);
+        press("this one");
+        EXPECT_TRUE(FramesUntil([&] {
+            return peer.Wait({{"cmd", "get_file"}, {"filename", path}}, 0).has_value();
+        }));
+    }
     void Send(const std::string& name, std::vector<uint8_t> bytes)
     {
         peer.Send({{{"cmd", "get_file"}, {"name", name}}, std::move(bytes)});
@@ -50,15 +72,17 @@ protected:
 
 } // namespace
 
-TEST_F(Sky, StaysWhenTheNextFileIsNoPicture)
+TEST_F(Sky, IsAPictureThatThePersonHasChosen)
 {
     Take("Settings");
     const auto usual = Overhead(stage);
     Send("skybox:C:\\Sky.PNG", Violet());
+    EXPECT_EQ(Overhead(stage), usual) << "nobody has asked for it";
+    Choose("C:\\Sky.PNG");
+    Send("skybox:C:\\Sky.PNG", Violet());
     const auto own = Overhead(stage);
     EXPECT_NE(own, usual);
-    Send("something else", {1, 2, 3});
-    EXPECT_FALSE(FindText("could not be opened"));
+    Choose("C:\\pictures\\b.jpg");
     Send("skybox:C:\\pictures\\b.jpg", std::vector<uint8_t>(100, 7));
     EXPECT_TRUE(FindText("'b.jpg'\nThis file could not be opened."));
     EXPECT_EQ(Overhead(stage), own);
