@@ -171,7 +171,7 @@ void Navigation::OffsetTeleportPositionToAvoidOverlaps(Vector3& center, float sc
     if (!number)
         return;
     const double angle = std::remainder(double(*number), 2 * M_PI);
-    const float radius = OVERLAP_RADIUS * (scale > 0 ? scale : 1);
+    const float radius = OVERLAP_RADIUS / (scale > 0 ? scale : 1); // in the model
     center.x += radius * float(std::sin(angle));
     center.z += radius * float(std::cos(angle));
 }
