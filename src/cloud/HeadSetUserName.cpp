@@ -43,10 +43,22 @@ void HeadSetUserName::SetUserName(const std::string& username, int flags)
         MakeDialog();
     object->SetActive(true);
     username_text->text = username;
+    FitName();
     constexpr int MICRO = MultiPlayer::FLAG_KNOWN | MultiPlayer::FLAG_MUTE;
     micro_on->SetActive((flags & MICRO) == MultiPlayer::FLAG_KNOWN);
     micro_off->SetActive((flags & MICRO) == MICRO);
     username_dialog->Get<Dialog>()->ScheduleRendering();
+}
+
+void HeadSetUserName::FitName()
+{
+    constexpr int LARGEST = 60, SMALLEST = 36, STEP = 4;
+    constexpr Vector2 ONE_LINE{1e6f, 1e6f};
+    const float room = username_text->transform.As<RectTransform>()->Area().width;
+    int& letters = username_text->style.size;
+    letters = LARGEST;
+    while (letters > SMALLEST && username_text->Preferred(ONE_LINE).x > room)
+        letters -= STEP;
 }
 
 void HeadSetUserName::OnDestroyed()

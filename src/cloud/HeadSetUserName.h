@@ -19,6 +19,7 @@ public:
 
 private:
     void MakeDialog();
+    void FitName();
 
     engine::Owned<engine::SceneObject> username_dialog;
     engine::Ref<engine::Text> username_text;
