@@ -6,6 +6,7 @@
 #include "engine/frame/Frame.h"
 #include "engine/platform/Text.h"
 #include "link/ExecuteOp.h"
+#include "link/NetworkConn.h"
 #include "tools/framework/PopupDialogTool.h"
 #include "tools/framework/ToolDriver.h"
 
@@ -20,6 +21,13 @@ namespace {
 using Found = WarehouseData::Model;
 
 constexpr const char* NETWORK_PROBLEM = "Network problem — ";
+
+// The desktop fetches them, which the headset's own engine can't.
+bool CanPlaceModels()
+{
+    return ExecuteOp::CanExecuteOperations() &&
+           !SceneLoader::Get<NetworkConn>()->IsStandaloneEditing();
+}
 
 // As large as its shape allows, in the middle of its place.
 void ShowThumbnail(RawPicture& picture, const Ref<Texture>& texture)
@@ -79,12 +87,12 @@ void SettingsWarehouse::ShowKeyboard()
 {
     list->ClearItemsList();
     results->object->SetActive(false);
-    const bool can_edit = ExecuteOp::CanExecuteOperations();
-    keyboardBox->object->SetActive(can_edit);
-    labelNoEdit->SetActive(!can_edit);
-    besideKeyboard->object->SetActive(can_edit);
-    searchInputField->interactable = can_edit;
-    if (!can_edit)
+    const bool can_place = CanPlaceModels();
+    keyboardBox->object->SetActive(can_place);
+    labelNoEdit->SetActive(!can_place);
+    besideKeyboard->object->SetActive(can_place);
+    searchInputField->interactable = can_place;
+    if (!can_place)
         return;
     if (searchInputField->Value() == PRIVATE_MODELS)
         searchInputField->Set("");
@@ -316,6 +324,8 @@ void SettingsWarehouse::PlaceWarehouseModel(Ref<Controller> ctrl, Ref<ListLine> 
 {
     if (ExecuteOp::ReportIfWeCannotExecuteOperations())
         return;
+    if (!CanPlaceModels()) // any more: it was found when a desktop was connected
+        return ShowKeyboard();
     ToolDriver::CancelFollowTool();
     PopupDialogTool::StopAllTrackers(); // so that the tool gets the hand
     placeTool->mdl = model;
