@@ -116,7 +116,7 @@ void CloudSession::AcceptMessage(const CCommand& command)
         CloudIdentity::UpdateModelList(*this, command.models);
     } else if (command.cmd == "close_link") {
         Shutdown(true);
-        SceneLoader::Get<NetworkConn>()->ShutdownConn();
+        SceneLoader::Get<NetworkConn>()->ShutdownConnOver(*this);
     }
 }
 
