@@ -110,7 +110,7 @@ void CollabCode::EnterText()
     goButtonText->color = {grey, grey, grey, 1};
 }
 
-void CollabCode::GoClicked()
+void CollabCode::Join(const CollabSession::Entrance& entrance)
 {
     CollabSession::Stop();
     errorPanel->SetActive(false);
@@ -135,7 +135,7 @@ void CollabCode::GoClicked()
     listener.on_error =
         with_panel([](CollabCode& p, const std::string& text) { p.DisplayError(text); });
     listener.done_starting_up = with_panel([](CollabCode& p) { p.DoneStartingUp(); });
-    CollabSession::Start(*code, std::move(listener));
+    CollabSession::Start(*code, std::move(listener), entrance);
     ShowConnecting(true, "connecting...");
 }
 
@@ -145,7 +145,7 @@ void CollabCode::JoinWithCode(const std::string& code)
     codeInputField->Set(valid.value_or(code));
     EnterText();
     if (valid)
-        GoClicked();
+        Join({.muted = true});
 }
 
 void CollabCode::HintInPopupDialogShowing()

@@ -27,7 +27,7 @@ public:
 
     void JoinWithCode(const std::string& code) override; // a desktop sent it
     void EnterText();                                    // the field has changed
-    void GoClicked();
+    void GoClicked() { Join({}); }
     void HintInPopupDialogShowing() override;
     void OnPressedEnter(engine::Ref<engine::InputField> field) override;
 
@@ -50,6 +50,7 @@ public:
 
 private:
     static engine::Task SelectCode(engine::Ref<CollabCode> panel);
+    void Join(const CollabSession::Entrance& entrance);
     void ShowConnecting(bool connecting, const std::string& progress = "");
     int last_attempt = 0; // to join
 };

@@ -26,11 +26,11 @@ std::optional<std::string> CollabSession::ValidCode(std::string_view code)
     return digits.substr(0, 3) + " " + digits.substr(3, 3) + " " + digits.substr(6);
 }
 
-void CollabSession::Start(const std::string& code, Listener listener, bool session_reloading)
+void CollabSession::Start(const std::string& code, Listener listener, const Entrance& entrance)
 {
     Stop();
     SceneLoader::Get<NetworkConn>()->ShutdownConn();
-    *current = MultiPlayerNetworking::Create(code, std::move(listener), session_reloading);
+    *current = MultiPlayerNetworking::Create(code, std::move(listener), entrance);
 }
 
 void CollabSession::Stop()
@@ -44,13 +44,14 @@ std::shared_ptr<MultiPlayerNetworking> CollabSession::Current()
     return *current;
 }
 
-void CollabSession::Reload(const std::string& code)
+void CollabSession::Reload(const std::string& code, Entrance entrance)
 {
     // A round later what ends now has ended. Who has left or joined another one meanwhile stays.
-    SceneLoader::OneShotEvent([code] {
-        SceneLoader::OneShotEvent([code, ended = *current] {
+    entrance.reloading = true;
+    SceneLoader::OneShotEvent([code, entrance] {
+        SceneLoader::OneShotEvent([code, entrance, ended = *current] {
             if (ended && *current == ended)
-                Start(code, {}, true);
+                Start(code, {}, entrance);
         });
     });
 }

@@ -19,20 +19,25 @@ struct CollabSession {
         std::function<void()> done_starting_up; // once: joined, or given up
     };
 
+    struct Entrance { // how the person comes in
+        bool muted = false, view_only = false;
+        bool reloading = false; // by itself, since the last session has ended
+    };
+
     // Nine digits, with any blanks: the same in three groups. None: it is no code.
     static std::optional<std::string> ValidCode(std::string_view code);
 
     // In place of the session and the desktop that are connected now.
-    static void Start(const std::string& code, Listener listener = {},
-                      bool session_reloading = false);
+    static void Start(const std::string& code, Listener listener, const Entrance& entrance);
     static void Stop();
-    static void Reload(const std::string& code);             // any thread; soon, by itself
-    static std::shared_ptr<MultiPlayerNetworking> Current(); // none: none was started
-    static void CodeFromDesktop(const std::string& code);    // any thread; joins at once
+    static void Reload(const std::string& code, Entrance entrance); // any thread; soon, by itself
+    static std::shared_ptr<MultiPlayerNetworking> Current();        // none: none was started
+    static void CodeFromDesktop(const std::string& code); // any thread; joins at once, muted
 };
 
 // The panel in which people type the code. It joins with a code that a desktop sends, too, so that
-// people see how far that is. While it shows, it offers this (core/Offered.h).
+// people see how far that is. Since any machine nearby may have sent it, nobody hears them then
+// until they want it. While it shows, it offers this (core/Offered.h).
 class ICodePanel {
 public:
     virtual ~ICodePanel() = default;

@@ -15,7 +15,10 @@ ENGINE_COMPONENT(MultiPlayer)
 namespace {
 
 // Packets leave that often, and catch up if the last one lies further back.
-constexpr double UPDATE_STEP = 0.1, SHORTEST_PAUSE = 0.05;        // seconds
+constexpr double UPDATE_STEP = 0.1, SHORTEST_PAUSE = 0.05; // seconds
+// What tools draw may be large. Voices and edits share the others' lines with it, and who pauses
+// for longer than POSITION_TIMEOUT goes out of their sight.
+constexpr double BYTES_A_SECOND = 2e6, LONGEST_PAUSE = 2;
 constexpr double POSITION_TIMEOUT = 5, FIRST_PACKET_TIMEOUT = 60; // seconds
 constexpr double BELL_PAUSE = 0.42;                               // seconds
 constexpr float BELL_VOLUME = 0.5f;
@@ -69,9 +72,19 @@ void MultiPlayer::SendVoiceData(bool on)
         });
         voice->sending() = on;
     }
+    muted_by_others = false;
     auto& mine = MySettings();
     mine.flags = (on ? mine.flags & ~FLAG_MUTE : mine.flags | FLAG_MUTE) | FLAG_KNOWN;
     TellPages();
+}
+
+void MultiPlayer::MsgForceMute(int mute)
+{
+    const bool on = !(mute & 1);
+    if (on ? !muted_by_others : !IsSendingVoiceData())
+        return;
+    SendVoiceData(on);
+    muted_by_others = !on;
 }
 
 bool MultiPlayer::IsEditingDisabled()
@@ -199,7 +212,7 @@ void MultiPlayer::MsgSoundServer(const std::vector<std::string>& sound_server, i
 {
     pending_sound_keys = sound_server;
     if (flags & 1)
-        SendVoiceData(false);
+        MsgForceMute(1);
 }
 
 void MultiPlayer::StartVoice(const std::vector<std::string>& server)
@@ -242,5 +255,8 @@ std::optional<MultiPlayer::PositionUpdate> MultiPlayer::TryGetPositionUpdate(boo
         Timed::Time::Min(next_sending_position + UPDATE_STEP, now + SHORTEST_PAUSE);
     PositionUpdate update;
     update.rawdata = GetPositionUpdate(in_session, update.required);
+    const double sending = double(update.rawdata.size()) / BYTES_A_SECOND;
+    next_sending_position =
+        Timed::Time::Max(next_sending_position, now + std::min(sending, LONGEST_PAUSE));
     return update;
 }

@@ -56,7 +56,7 @@ public:
     static void TakeNewUserName(); // that of CloudIdentity, which has changed
     static PlayerSettings BuildDefaultPlayerSettings();
     bool IsSendingVoiceData() const; // does my microphone count?
-    void SendVoiceData(bool on);
+    void SendVoiceData(bool on);     // as the person wants it
     static bool IsEditingDisabled();
     static void DisableEditing(bool on);
 
@@ -97,7 +97,7 @@ public:
     void MsgRenamePlayer(int player_id, const std::string& player_name, OptColor opt_color,
                          int opt_flags, const std::optional<std::vector<double>>& opt_param);
     void MsgDisconnected(int old_id, int remaining_count); // the count includes me
-    void MsgForceMute(int mute) { SendVoiceData(!(mute & 1)); }
+    void MsgForceMute(int mute);                           // 0 undoes only what others did
     void MsgForceReadOnly(int ro) { DisableEditing(ro & 1); }
     // Host, TCP port, UDP port and room: held until the next person joins.
     void MsgSoundServer(const std::vector<std::string>& sound_server, int flags);
@@ -137,6 +137,7 @@ private:
     void StartVoice(const std::vector<std::string>& server);
 
     std::map<int, OtherPlayer> other_players;
+    bool muted_by_others = false;
     Timed::Time next_sending_position;
     std::optional<std::vector<std::string>> pending_sound_keys;
     IdentityToken selection_overlays_tag; // of the selection that the others know

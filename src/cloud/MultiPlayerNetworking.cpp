@@ -85,12 +85,12 @@ const std::string& MultiPlayerNetworking::GetProcessUid()
 
 std::shared_ptr<MultiPlayerNetworking>
 MultiPlayerNetworking::Create(std::string code_hash, CollabSession::Listener listener,
-                              bool session_reloading)
+                              const CollabSession::Entrance& entrance)
 {
     auto session = std::make_shared<MultiPlayerNetworking>();
     session->code_hash = std::move(code_hash);
     session->listener = std::move(listener);
-    session->session_reloading = session_reloading;
+    session->entrance = entrance;
     SceneLoader::OneShotEvent([session] { session->Start(); });
     return session;
 }
@@ -125,6 +125,10 @@ void MultiPlayerNetworking::Start()
     if (!multiplayer)
         multiplayer =
             Instantiate(SceneLoader::Get<NetworkConn>()->multiPlayerPrefab)->Get<MultiPlayer>();
+    if (entrance.muted)
+        multiplayer->SendVoiceData(false);
+    if (entrance.view_only)
+        MultiPlayer::DisableEditing(true);
     ws->Connect(server.empty() ? "" : server + "?uid=" + GetProcessUid());
 }
 
@@ -140,7 +144,7 @@ void MultiPlayerNetworking::ChannelOpened()
     join.color = published_settings->PackedColor();
     join.flags = published_settings->flags;
     join.param = published_settings->param;
-    join.reloading = session_reloading;
+    join.reloading = entrance.reloading;
     Send(join);
 }
 
@@ -153,8 +157,13 @@ void MultiPlayerNetworking::ChannelClosed()
 
 void MultiPlayerNetworking::ReloadHint()
 {
-    if (std::exchange(session_will_reload, false))
-        CollabSession::Reload(code_hash);
+    if (!std::exchange(session_will_reload, false))
+        return;
+    CollabSession::Entrance same;
+    same.muted = MultiPlayer::MySettings().flags & MultiPlayer::FLAG_MUTE;
+    // The link may have ended already, and with it what the session forbade.
+    same.view_only = published_settings->flags & MultiPlayer::FLAG_READONLY;
+    CollabSession::Reload(code_hash, same);
 }
 
 void MultiPlayerNetworking::Shutdown()
@@ -305,7 +314,7 @@ void MultiPlayerNetworking::AcceptMessage(const CCommand& command)
     } else if (cmd == "reload_hint") {
         ReloadHint();
     } else if (cmd == "close_link") {
-        SceneLoader::Get<NetworkConn>()->ShutdownConn();
+        SceneLoader::Get<NetworkConn>()->ShutdownConnOver(*this);
     } else {
         Log::Warning("cloudsession message with unknown cmd '" + cmd + "'");
     }

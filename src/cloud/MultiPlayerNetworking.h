@@ -18,8 +18,9 @@
 class MultiPlayerNetworking : public RecordChannel, public ISession, public IMultiPlayerNetworking {
 public:
     // Starts soon.
-    static std::shared_ptr<MultiPlayerNetworking>
-    Create(std::string code_hash, CollabSession::Listener listener, bool session_reloading);
+    static std::shared_ptr<MultiPlayerNetworking> Create(std::string code_hash,
+                                                         CollabSession::Listener listener,
+                                                         const CollabSession::Entrance& entrance);
     static const std::string& GetProcessUid(); // digits, the same for the whole run
     void Shutdown() override;                  // soon, and nobody joins again; any thread
 
@@ -57,7 +58,7 @@ private:
 
     std::string code_hash;
     CollabSession::Listener listener;
-    bool session_reloading = false;
+    CollabSession::Entrance entrance;
     bool session_will_reload = false; // accepted: when the channel ends by itself, join again
 
     engine::Ref<MultiPlayer> multiplayer;

@@ -70,12 +70,20 @@ TEST_F(SessionsLines, ThatFallSilentAreGivenUp)
 
 TEST_F(SessionsLines, ThatTheServerHasForgottenBeginAnew)
 {
+    constexpr int MUTED_AND_VIEW_ONLY = 15;
+    anna.Tell({{"cmd", "force_readonly"}, {"flags", 1}});
+    ASSERT_TRUE(anna.Comes({{"text", {{"cmd", "rename_player"}, {"flags", MUTED_AND_VIEW_ONLY}}}}));
     Do("forget");
     Do("cut");
     const auto joined = anna.Comes({{"text", {{"cmd", "multiedit"}}}});
     ASSERT_TRUE(joined);
     EXPECT_EQ((*joined)["text"]["reloading"], 1);
     EXPECT_GT((*joined)["to"], anna.id);
+    EXPECT_EQ((*joined)["text"]["flags"], MUTED_AND_VIEW_ONLY);
+    anna.id = (*joined)["to"];
+    EXPECT_TRUE(anna.Gets({{"cmd", "stat"}, {"ev", "model group bytes"}}));
+    anna.Frames(72);
+    EXPECT_FALSE(anna.Came({{"text", {{"cmd", "rename_player"}}}}));
 }
 
 TEST_F(SessionsLines, EndWhenADesktopIsPreferred)
@@ -134,12 +142,21 @@ TEST_F(SessionsLines, GoOnAfterWhatMakesNoSense)
 
 TEST_F(SessionsLines, CarryTheOrdersOfOthers)
 {
-    anna.Tell({{"cmd", "force_mute"}, {"flags", 1}});
-    const auto renamed = anna.Comes({{"text", {{"cmd", "rename_player"}}}});
-    ASSERT_TRUE(renamed);
-    EXPECT_EQ((*renamed)["text"]["flags"], 11);
+    const auto mute = [&](int on) { anna.Tell({{"cmd", "force_mute"}, {"flags", on}}); };
+    const auto becomes = [&](int flags) {
+        return anna.Comes({{"text", {{"cmd", "rename_player"}, {"flags", flags}}}}).has_value();
+    };
+    constexpr int HEARD = 10, MUTED = 11;
+    mute(0);
+    anna.Frames(72);
+    EXPECT_FALSE(anna.Came({{"text", {{"cmd", "rename_player"}}}})) << "others didn't mute her";
+    anna.Speak();
+    mute(1);
+    EXPECT_TRUE(becomes(MUTED));
     EXPECT_TRUE(anna.FramesUntil([&] { return bool(anna.FindText("You are muted")); }));
     anna.Look("muted", {0, 1.6, 0});
+    mute(0);
+    EXPECT_TRUE(becomes(HEARD));
 
     anna.Take("T_Pencil");
     anna.Tell({{"cmd", "force_readonly"}, {"flags", 1}});

@@ -34,6 +34,18 @@ public:
         id = (*joined)["to"];
         EXPECT_TRUE(Gets({{"cmd", "stat"}, {"ev", "model group bytes"}}));
     }
+    void Speak() // whom a desktop has sent here is muted at first
+    {
+        EXPECT_TRUE(FramesUntil([&] { return !FindText("You are muted"); })); // the sign has gone
+        Take("T_Pencil");
+        Tip({-0.4, 1, 0.1}); // clear of dialogs
+        Menu();
+        const auto mute = FindText("mute");
+        ASSERT_TRUE(mute);
+        Tip(*mute);
+        Click();
+        EXPECT_TRUE(Comes({{"text", {{"cmd", "rename_player"}, {"flags", 10}}}}));
+    }
     // No faster than a clock: for what grows old while a slow line still carries the rest.
     template <class Holds>
     bool SlowFramesUntil(Holds holds, double dt = 1 / 72.0)

@@ -65,6 +65,7 @@ TEST_F(SessionsVoice, IsHeardUntilSomebodyIsMuted)
 {
     cloud.Do({{"do", "lose"}, {"percent", 5}});
     anna.Join();
+    anna.Speak();
     ben.Join();
     ASSERT_TRUE(BenHearsAnna());
     Together({&anna, &ben}, 20);
@@ -95,5 +96,6 @@ TEST_F(SessionsVoice, IsHeardOfWhoeverJoinsWhileTestingTheMicrophone)
     anna.Click();
     ASSERT_TRUE(anna.FramesUntil([&] { return anna.FindText("you should hear").has_value(); }));
     anna.Join();
+    anna.Speak();
     EXPECT_TRUE(BenHearsAnna());
 }
