@@ -236,7 +236,7 @@ void CloudIdentity::OpenCloudModel(const ModelDesc& model)
     SceneLoader::OneShotEvent([url, base, name = model.name] {
         if (CloudNetworking::IsValidRemoteModel(base, url)) {
             CollabSession::Stop(); // or one that hasn't begun yet would replace the model
-            SceneLoader::Get<NetworkConn>()->LoadRemoteModel(url, base, name);
+            SceneLoader::Get<NetworkConn>()->LoadRemoteModel({url, base, name});
         } else {
             EndCloudModel(RecordChannel::NO_SERVER);
         }

@@ -178,18 +178,20 @@ void CloudNetworking::Enqueue(const M& message)
     link->Enqueue(ToJson(message));
 }
 
-void CloudNetworking::LoadRemoteModel(const std::string& base_url, const std::string& url,
-                                      const std::string& name, bool trusted)
+void CloudNetworking::LoadRemoteModel(const RemoteModel& remote, bool trusted)
 {
+    const std::string &base_url = remote.base_url.value(), &url = remote.url;
     if (!IsValidRemoteModel(base_url, url))
         throw std::invalid_argument("cannot parse URL, do something about it");
     multiplayer = object->Below<MultiPlayer>(true).at(0);
+    if (remote.muted)
+        multiplayer->SendVoiceData(false);
     link = std::make_shared<Link>();
     published_settings = MultiPlayer::MySettings();
     Enqueue(WithSettings(CHello(), published_settings));
 
     cloud_server = base_url;
-    model_name = name;
+    model_name = remote.name;
     CVisitModel visit;
     visit.key = url.substr(base_url.size() + std::string_view(MODEL).size());
     CloudCache::Trim(visit.key);

@@ -15,6 +15,7 @@
 #include "cloud/RetryWebSocket.h"
 #include "cloud/SharedDataManager.h"
 #include "core/BoundedSizeQueue.h"
+#include "link/ICloudSide.h"
 #include "wire/KBase.h"
 
 struct SCommand { // what the cloud says
@@ -36,8 +37,7 @@ public:
     static bool IsValidRemoteModel(const std::string& base_url, const std::string& url);
     // Of this component, once. `trusted`: the server is the one of the settings, so what it says
     // about a model may be kept.
-    void LoadRemoteModel(const std::string& base_url, const std::string& url,
-                         const std::string& model_name, bool trusted);
+    void LoadRemoteModel(const RemoteModel& remote, bool trusted);
     void Shutdown();
     bool IsDisconnected() const { return !ws; }
     void SendPositionUpdate();

@@ -67,14 +67,13 @@ public:
     {
         return CloudNetworking::IsValidRemoteModel(base_url, url);
     }
-    void LoadRemoteModel(const std::string& base_url, const std::string& url,
-                         const std::string& model_name) override
+    void LoadRemoteModel(const RemoteModel& remote) override
     {
         // A desktop may have named another server, whose content must not pass for that of ours.
-        const bool trusted = base_url == Settings::Get("cloud_base_url");
+        const bool trusted = remote.base_url == Settings::Get("cloud_base_url");
         *cloud_model = Instantiate(SceneLoader::Get<NetworkConn>()->cloudNetworkingPrefab)
                            ->Get<CloudNetworking>();
-        (*cloud_model)->LoadRemoteModel(base_url, url, model_name, trusted);
+        (*cloud_model)->LoadRemoteModel(remote, trusted);
     }
     void JoinSession(const std::string& code) override { CollabSession::CodeFromDesktop(code); }
     void RemoveCloudNetworking() override

@@ -33,15 +33,21 @@ public:
     virtual std::optional<std::string> TryGetRemoteFilename() const = 0;
 };
 
+struct RemoteModel {
+    std::string url;                     // or "multiedit:" and the code of a session
+    std::optional<std::string> base_url; // of the cloud; none: the one that is known
+    std::string name;
+    bool muted = false; // others don't hear the person until they want it
+};
+
 // Offered (core/Offered.h) by the cloud room. Main thread, except GetUniqueShortId.
 class ICloudSide {
 public:
     virtual ~ICloudSide() = default;
     virtual std::string GetUniqueShortId() const = 0; // any thread; empty: none yet
     virtual bool IsValidRemoteModel(const std::string& base_url, const std::string& url) const = 0;
-    virtual void LoadRemoteModel(const std::string& base_url, const std::string& url,
-                                 const std::string& model_name) = 0;
-    virtual void JoinSession(const std::string& code) = 0;
+    virtual void LoadRemoteModel(const RemoteModel& remote) = 0; // with a `base_url`
+    virtual void JoinSession(const std::string& code) = 0;       // muted
     virtual void RemoveCloudNetworking() = 0; // what an earlier cloud model has left
     // Tells the other people of the session; nothing without one.
     virtual void UpdateSharedData(const std::string& key, const std::vector<double>& values) = 0;

@@ -96,8 +96,9 @@ void NetworkConn::FillOwnSlots()
         box.text = in.record.names[1];
         ShowMessageBox(std::move(box));
     });
-    Fill("load_remote_model",
-         [](NetworkConn& hub, const Inbound& in) { hub.LoadRemoteModel(in.record.name); });
+    Fill("load_remote_model", [](NetworkConn& hub, const Inbound& in) {
+        hub.LoadRemoteModel({.url = in.record.name, .muted = true});
+    });
     Fill("disconnected", [](NetworkConn& hub, const Inbound&) {
         hub.ShutdownConn();
         Log("Lost connection");

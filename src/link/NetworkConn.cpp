@@ -165,20 +165,21 @@ void NetworkConn::ShutdownConnOver(const IBinaryConnection& carrier)
         ShutdownConn();
 }
 
-void NetworkConn::LoadRemoteModel(const std::string& url, std::optional<std::string> base_url,
-                                  const std::string& model_name)
+void NetworkConn::LoadRemoteModel(RemoteModel remote)
 {
     constexpr std::string_view SESSION = "multiedit:";
     auto cloud = Offered<ICloudSide>();
-    const std::string base = base_url.value_or(cloud_base_url);
+    const std::string& url = remote.url;
+    if (!remote.base_url)
+        remote.base_url = cloud_base_url;
     if (url.starts_with(SESSION) && cloud) {
         ShutdownConn();
         cloud->RemoveCloudNetworking();
         cloud->JoinSession(url.substr(SESSION.size()));
-    } else if (cloud && cloud->IsValidRemoteModel(base, url)) {
+    } else if (cloud && cloud->IsValidRemoteModel(*remote.base_url, url)) {
         ShutdownConn();
         cloud->RemoveCloudNetworking();
-        cloud->LoadRemoteModel(base, url, model_name);
+        cloud->LoadRemoteModel(remote);
     } else {
         engine::Log::Error("not a valid remote model url: " + url);
     }

@@ -17,6 +17,7 @@
 #include "engine/frame/Task.h"
 #include "link/ActivityDetector.h"
 #include "link/AfterUpdate.h"
+#include "link/ICloudSide.h"
 #include "link/IUserSide.h"
 #include "link/InboundCommands.h"
 #include "link/MessageBoxes.h"
@@ -26,8 +27,6 @@
 
 class GeomBkgndThread;
 class IBinaryConnection;
-class ICloudConnection;
-class ISession;
 class IStandaloneHandler;
 class LocalThreadConnection;
 namespace engine {
@@ -105,8 +104,7 @@ public:
                                  bool early_message_mode);
     void ShutdownConn();
     void ShutdownConnOver(const IBinaryConnection& carrier); // unless another one is up
-    void LoadRemoteModel(const std::string& url, std::optional<std::string> base_url = {},
-                         const std::string& model_name = {});
+    void LoadRemoteModel(RemoteModel remote);
     std::string cloud_base_url;
     // Until the next model. None: the person has deleted the open file, and nothing may write it
     // again.

@@ -52,6 +52,8 @@ TEST_F(SessionsCloudModel, AreThereAtOnceTheSecondTime)
         const auto before = anna.Look("no-model", FROM);
         EXPECT_EQ(Visit(anna, "ab-1"),
                   (Json{{"cmd", "visit_model"}, {"key", "ab-1"}, {"cached", 0}}));
+        constexpr int MUTED = 11; // others may view it, too
+        EXPECT_TRUE(anna.Came({{"text", {{"cmd", "hello"}, {"flags", MUTED}}}}));
         EXPECT_TRUE(IsDrawn(anna, before));
         anna.stage.Quit();
         size = int64_t(std::filesystem::file_size(data / "ab-1.modelcache"));
