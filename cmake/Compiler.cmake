@@ -16,7 +16,11 @@ elseif(CHECKS STREQUAL "thread")
     target_compile_options(flags INTERFACE -fsanitize=thread -Wno-tsan)
     target_link_options(flags INTERFACE -fsanitize=thread)
 endif()
-if(NOT CMAKE_BUILD_TYPE STREQUAL "Release")
+if(CMAKE_BUILD_TYPE STREQUAL "Release")
+    # GCC 12 to 14 raise false alarms where they have merged the library's own functions; true ones
+    # are left to the address checker.
+    target_compile_options(flags INTERFACE -Wno-array-bounds -Wno-maybe-uninitialized)
+else()
     target_compile_definitions(flags INTERFACE _GLIBCXX_ASSERTIONS)
 endif()
 
@@ -29,6 +33,9 @@ endif()
 
 # Debug information for all of Beast's templates would make the library three times as large.
 set_source_files_properties(src/engine/platform/WebSocket.cpp PROPERTIES COMPILE_OPTIONS -g0)
+# It loads a shared_ptr atomically in the old way, since the headset's library lacks the new one.
+set_source_files_properties(src/geometry/AbstractGeometry.cpp PROPERTIES
+    COMPILE_OPTIONS -Wno-deprecated-declarations)
 
 add_library(pch OBJECT cmake/pch.cpp)
 target_link_libraries(pch PUBLIC flags outside)

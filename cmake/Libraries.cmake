@@ -20,5 +20,9 @@ set_source_files_properties(src/vrui/HtmlToRichText.cpp PROPERTIES
     INCLUDE_DIRECTORIES "${XML_INCLUDE_DIRS}")
 
 # SDL asks for -D_REENTRANT, which glibc no longer looks at, but which keeps the compiler cache from
-# using the precompiled header.
-set_target_properties(PkgConfig::OUTSIDE PROPERTIES INTERFACE_COMPILE_OPTIONS "")
+# using the precompiled header. Curl names Kerberos' folder, which nothing here needs; CMake 3.31
+# forgets it in the second run, and all would be built again.
+get_target_property(folders PkgConfig::OUTSIDE INTERFACE_INCLUDE_DIRECTORIES)
+list(FILTER folders EXCLUDE REGEX krb5)
+set_target_properties(PkgConfig::OUTSIDE PROPERTIES INTERFACE_COMPILE_OPTIONS ""
+    INTERFACE_INCLUDE_DIRECTORIES "${folders}")

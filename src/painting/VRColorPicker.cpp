@@ -178,7 +178,7 @@ void VRColorPicker::DoDrag(Vector3 world_position)
     if (glm::distance(hand, inside) <= FAR_FROM_SOLID) {
         ApplyColor(color, inside, inside);
     } else {
-        const Preset& preset = NearestPreset(hand);
+        const Preset preset = NearestPreset(hand);
         ApplyColor(preset.color, hand, preset.place);
     }
     DoHover({});

@@ -108,7 +108,7 @@ std::string GetDynamicComponentOptions(const GroupDefinition& gdef, const CDefIn
 
     const std::string summary = value("summary"), description = value("description");
     if (!summary.empty() || !description.empty())
-        text += std::string("\n<color=#888>▬▬▬▬▬▬▬▬▬▬▬▬</color>") + SMALL_GAP;
+        text.append("\n<color=#888>▬▬▬▬▬▬▬▬▬▬▬▬</color>").append(SMALL_GAP);
     if (!summary.empty())
         text += html(summary, CODE, true) + SMALL_GAP;
     if (!description.empty())
