@@ -14,6 +14,7 @@ ENGINE_COMPONENT(T_FixingModel)
 struct T_FixingModel::Saved {
     std::optional<Pose> pose; // where the model was fixed last
     TaskHandle keeping;       // runs while it is fixed
+    float own_scale = 1;      // of the model that is kept, as it would show by itself
 };
 T_FixingModel::Saved& T_FixingModel::saved()
 {
@@ -32,6 +33,10 @@ Quaternion LevelRotation(const Vector3d& direction)
     Quaterniond rotation;
     Quaterniond::TryLookRotationHorizontal(direction, 1e-5, rotation);
     return Quaternion(rotation);
+}
+float OwnScale(const Model& model)
+{
+    return model.initial_scale != 0 ? model.initial_scale : model.toplevel_scale;
 }
 void LeaveWarehouse()
 {
@@ -84,6 +89,7 @@ void T_FixingModel::StopKeeping()
 void T_FixingModel::KeepInPlace()
 {
     StopKeeping();
+    saved().own_scale = OwnScale(model());
     if (saved().pose)
         saved().keeping = SceneLoader::StartCustomCoroutine(KeepingInPlace());
 }
@@ -92,7 +98,15 @@ Task T_FixingModel::KeepingInPlace()
 {
     constexpr double PAUSE = 0.207; // seconds
     constexpr float SAME_PLACE2 = 1e-8f, SAME_ROTATION = 0.999f, SAME_SCALE = 1e-4f;
+    constexpr float SPECK = 0.1f; // of its own scale
     while (model().fixed_model_position && saved().pose) {
+        const float own_scale = OwnScale(model());
+        if (std::exchange(saved().own_scale, own_scale) != own_scale &&
+            saved().pose->scale < SPECK * own_scale) { // another model, which nobody could find
+            model().fixed_model_position = false;
+            TellPage();
+            break;
+        }
         LeaveWarehouse();
         const Pose now = CurrentPose(), fixed = *saved().pose;
         const Vector3 off = now.position - fixed.position;

@@ -44,6 +44,34 @@ TEST_F(FixingTest, TheModelStaysWhereItWasFixed)
     EXPECT_EQ(Place(), fixed);
 }
 
+TEST_F(FixingTest, AMuchSmallerModelThatComesIsFreeAgain)
+{
+    const struct {
+        const char* what;
+        peers::Model fixed, next;
+        float scale; // at which it is fixed; a town stands on the table at 0.027
+        bool stays_fixed;
+    } cases[] = {{"a box after a town", peers::MakeTown(), peers::MakeBox(), 0.027f, false},
+                 {"a box after a town in life size", peers::MakeTown(), peers::MakeBox(), 1, true},
+                 {"a larger town", peers::MakeTown(), peers::MakeTown(2), 0.027f, true},
+                 {"the same one, as tiny as it was left", peers::MakeTown(), peers::MakeTown(),
+                  0.001f, true}};
+    for (const auto& one : cases) {
+        SCOPED_TRACE(one.what);
+        Load(one.fixed);
+        PlaceModel(one.scale);
+        T_FixingModel::PositionModelInSpace(Hand(), true);
+        Frames(3);
+        Load(one.next);
+        Seconds(0.5);
+        EXPECT_EQ(Root().fixed_model_position, one.stays_fixed);
+        EXPECT_FLOAT_EQ(Root().transform->LocalScale().y, one.stays_fixed ? one.scale : 1);
+        EXPECT_TRUE(T_FixingModel::HasSavedFixedPosition());
+        Root().fixed_model_position = false;
+        Seconds(0.3);
+    }
+}
+
 TEST_F(FixingTest, AHandMovesThenTurnsTheModel)
 {
     Load(peers::MakeBox());
