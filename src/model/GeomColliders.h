@@ -11,8 +11,6 @@ struct GeomColliders {
     static constexpr int LARGESKETCHMESH_LAYER = 10; // the model's faces
     static constexpr int FREEFALLING_LAYER = 12;     // groups that fall freely
     static constexpr int CUSTOMSCENE_LAYER = 18;     // the surroundings that a desktop has sent
-    static constexpr std::uint32_t WALKING_LAYER_MASK =
-        1u << LARGESKETCHMESH_LAYER | 1u << CUSTOMSCENE_LAYER;
 
     // May be called every frame: takes over what is ready, and asks for the rest.
     static void LazilyUpdateAllVisibleMeshes();

@@ -1,6 +1,7 @@
 // Moving and turning with the stick. The model moves, the person stays; they follow its floor,
 // climb its steps and slide along its walls.
 
+#include "core/Offered.h"
 #include "core/Options.h"
 #include "core/SceneLoader.h"
 #include "engine/frame/Frame.h"
@@ -9,6 +10,7 @@
 #include "model/Model.h"
 #include "navigation/T_Teleport.h"
 #include "navigation/Teleporting.h"
+#include "tools/snapping/ISectionPlane.h"
 #include "tools/snapping/SnappingTool.h"
 #include "vrui/Pelmora.h"
 
@@ -19,7 +21,6 @@ namespace {
 constexpr float METRES_A_SECOND = 2.1f, DEGREES_A_SECOND = 145;
 constexpr float STEP_HEIGHT = 0.5099f; // metres: the highest that one climbs
 constexpr float TOUCHES = 1e-5f;       // metres
-constexpr uint32_t WALKING = GeomColliders::WALKING_LAYER_MASK;
 
 struct TrackCM { // of one hand; the tool claims the stick anew each frame
     bool updown = false, leftright = false;
@@ -30,34 +31,42 @@ struct GlideState {
 };
 RunState<GlideState> gliding;
 
+// What the section plane leaves of the model; none: all of it.
+std::optional<HalfSpace> LeftOfTheModel()
+{
+    auto section = Offered<ISectionPlane>();
+    const auto plane = section ? section->TryGetSectionPlane() : std::nullopt;
+    if (!plane)
+        return std::nullopt;
+    const Transform& root = *SceneLoader::Get<Model>()->transform;
+    return HalfSpace{root.PointToWorld(Vector3(plane->ProjectPointInside({}))),
+                     root.DirectionToWorld(Vector3(plane->normal))};
+}
+
 struct Cast {
     float distance;
     Vector3 normal;
 };
-Cast AtStart()
-{
-    return {0, Vector3(0)};
-}
-std::optional<Cast> Result(const std::optional<RayHit>& hit)
-{
-    return hit ? std::optional(Cast{hit->distance, hit->normal}) : std::nullopt;
-}
 
 // The engine's casts skip what the shape touches at its start.
-std::optional<Cast> SphereCastIncludingAtStartingPosition(Vector3 origin, float radius,
-                                                          Vector3 direction, float max_distance)
+std::optional<Cast> CastIncludingAtStartingPosition(Vector3 point1, Vector3 point2, float radius,
+                                                    Vector3 direction, float max_distance)
 {
-    if (!Physics::OverlapSphere(origin, radius, WALKING).empty())
-        return AtStart();
-    return Result(Physics::SphereCast(origin, radius, direction, max_distance, WALKING));
-}
-std::optional<Cast> CapsuleCastIncludingAtStartingPosition(Vector3 point1, Vector3 point2,
-                                                           float radius, Vector3 direction,
-                                                           float max_distance)
-{
-    if (!Physics::OverlapCapsule(point1, point2, radius, WALKING).empty())
-        return AtStart();
-    return Result(Physics::CapsuleCast(point1, point2, radius, direction, max_distance, WALKING));
+    const struct {
+        uint32_t layers;
+        std::optional<HalfSpace> within;
+    } sides[] = {{1u << GeomColliders::LARGESKETCHMESH_LAYER, LeftOfTheModel()},
+                 {1u << GeomColliders::CUSTOMSCENE_LAYER, {}}};
+    std::optional<Cast> nearest;
+    for (const auto& [layers, within] : sides) {
+        if (!Physics::OverlapCapsule(point1, point2, radius, layers, within).empty())
+            return Cast{0, Vector3(0)};
+        const auto hit =
+            Physics::CapsuleCast(point1, point2, radius, direction, max_distance, layers, within);
+        if (hit && (!nearest || hit->distance < nearest->distance))
+            nearest = {hit->distance, hit->normal};
+    }
+    return nearest;
 }
 
 // A ball falls from the knee onto the floor of the next place.
@@ -66,7 +75,7 @@ void FollowFloor(Vector3 head, Vector3& step)
     constexpr float RADIUS = 0.1f, REACH = 1.5297f; // down to twice the height of a step
     constexpr float KNEE_IN_TABLE = 0.4f;           // how much of the step is left
     const Vector3 knee(head.x + step.x, STEP_HEIGHT + RADIUS + step.y, head.z + step.z);
-    const auto floor = SphereCastIncludingAtStartingPosition(knee, RADIUS, {0, -1, 0}, REACH);
+    const auto floor = CastIncludingAtStartingPosition(knee, knee, RADIUS, {0, -1, 0}, REACH);
     if (!floor)
         return;
     if (floor->distance < TOUCHES)
@@ -88,8 +97,8 @@ void SlideAlongWalls(Vector3 head, Vector3& step)
         if (length < 1e-5f)
             break;
         const Vector3 ahead = rest / length, top = at + ahead * RADIUS;
-        const auto wall = CapsuleCastIncludingAtStartingPosition(top, top - Vector3(0, body, 0),
-                                                                 RADIUS, ahead, length + DISTANCE);
+        const auto wall = CastIncludingAtStartingPosition(top, top - Vector3(0, body, 0), RADIUS,
+                                                          ahead, length + DISTANCE);
         if (!wall) {
             at += rest;
             break;

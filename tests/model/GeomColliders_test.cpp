@@ -30,7 +30,8 @@ protected:
     }
     static std::optional<float> HeightOfHit(Vector3 from = {0.2f, 3, 0.1f})
     {
-        auto hit = Physics::Raycast({from, {0, -1, 0}}, 10, GeomColliders::WALKING_LAYER_MASK);
+        auto hit =
+            Physics::Raycast({from, {0, -1, 0}}, 10, 1u << GeomColliders::LARGESKETCHMESH_LAYER);
         return hit ? std::optional(hit->point.y) : std::nullopt;
     }
 };

@@ -151,18 +151,24 @@ struct RayHit {
     float distance = 0;          // how far the ray or the shape travels
     Vector3 point{0}, normal{0}; // on the collider; the normal points against the cast
 };
+struct HalfSpace { // what lies on the normal's side of the point
+    Vector3 point{0}, normal{0, 1, 0};
+};
 struct Physics { // masks: bit n is layer n
     // All three skip what the ray or the shape overlaps at its start: ask Overlap for that.
     static std::optional<RayHit> Raycast(const Ray& ray, float length, uint32_t mask,
                                          bool triggers = false);
     static std::optional<RayHit> SphereCast(Vector3 center, float radius, Vector3 direction,
                                             float length, uint32_t mask);
+    // `within`: triangles of meshes end at its border, as if they were cut there.
     static std::optional<RayHit> CapsuleCast(Vector3 a, Vector3 b, float radius, Vector3 direction,
-                                             float length, uint32_t mask);
+                                             float length, uint32_t mask,
+                                             const std::optional<HalfSpace>& within = {});
     static std::vector<Ref<Collider>> OverlapSphere(Vector3 center, float radius, uint32_t mask,
                                                     bool triggers = false);
     static std::vector<Ref<Collider>> OverlapCapsule(Vector3 a, Vector3 b, float radius,
-                                                     uint32_t mask);
+                                                     uint32_t mask,
+                                                     const std::optional<HalfSpace>& within = {});
     // Between bodies, and between bodies and what stands still: nothing collides until switched on.
     static void Collide(int layer, int other, bool on);
     static inline Vector3 gravity{0, -9.81f, 0};

@@ -236,6 +236,28 @@ Triangle Placed(const glm::dmat4& matrix, const Triangle& t)
             Point(matrix * glm::dvec4(t[2], 1))};
 }
 
+// What the border leaves of it, as none, one or two triangles.
+template <class F>
+void EachWithin(const Triangle& t, const Within& within, F&& see)
+{
+    if (!within)
+        return see(t);
+    std::array<double, 3> inside;
+    for (int i = 0; i < 3; ++i)
+        inside[i] = glm::dot(t[i] - Point(within->point), Point(within->normal));
+    std::array<Point, 4> left;
+    int count = 0;
+    for (int i = 0; i < 3; ++i) {
+        const int next = (i + 1) % 3;
+        if (inside[i] >= 0)
+            left[count++] = t[i];
+        if ((inside[i] >= 0) != (inside[next] >= 0))
+            left[count++] = t[i] + (t[next] - t[i]) * (inside[i] / (inside[i] - inside[next]));
+    }
+    for (int i = 2; i < count; ++i)
+        see(Triangle{left[0], left[i - 1], left[i]});
+}
+
 } // namespace
 
 // --- Shapes --------------------------------------------------------------------------------------
@@ -318,7 +340,7 @@ std::array<Triangle, 12> Solid::Faces() const
     return faces;
 }
 
-std::optional<Gap> Solid::GapTo(const Rod& other, double limit) const
+std::optional<Gap> Solid::GapTo(const Rod& other, double limit, const Within& within) const
 {
     std::optional<Gap> best;
     auto consider = [&](const Gap& gap) {
@@ -355,15 +377,19 @@ std::optional<Gap> Solid::GapTo(const Rod& other, double limit) const
         [[fallthrough]];
     case Kind::Mesh:
         EachTriangle(glm::min(other.a, other.b) - limit, glm::max(other.a, other.b) + limit,
-                     [&](const Triangle& t) { consider(ToTriangle(other, t)); });
+                     [&](const Triangle& t) {
+                         EachWithin(t, within, [&](const Triangle& left) {
+                             consider(ToTriangle(other, left));
+                         });
+                     });
         return best;
     }
     return {};
 }
 
-bool Solid::Overlaps(const Rod& other) const
+bool Solid::Overlaps(const Rod& other, const Within& within) const
 {
-    auto gap = GapTo(other, other.radius);
+    auto gap = GapTo(other, other.radius, within);
     return gap && gap->distance < other.radius - TOUCHING;
 }
 
@@ -431,10 +457,11 @@ std::optional<Touch> Solid::Hit(Point origin, Point direction, double length) co
     return {};
 }
 
-std::optional<Touch> Solid::Hit(const Rod& other, Point direction, double length) const
+std::optional<Touch> Solid::Hit(const Rod& other, Point direction, double length,
+                                const Within& within) const
 {
     length = std::min(length, LONGEST);
-    if (kind == Kind::Nothing || Overlaps(other))
+    if (kind == Kind::Nothing || Overlaps(other, within))
         return {};
     if (kind != Kind::Mesh)
         return Advance(other, direction, length,
@@ -445,12 +472,13 @@ std::optional<Touch> Solid::Hit(const Rod& other, Point direction, double length
         return {};
     std::optional<Touch> best;
     auto see = [&](const Triangle& local) {
-        auto placed = Placed(to_world, local);
-        auto touch = Advance(other, direction, best ? best->way : length, [&](const Rod& moved) {
-            return std::optional(ToTriangle(moved, placed));
+        EachWithin(Placed(to_world, local), within, [&](const Triangle& left) {
+            auto touch =
+                Advance(other, direction, best ? best->way : length,
+                        [&](const Rod& moved) { return std::optional(ToTriangle(moved, left)); });
+            if (touch && (!best || touch->way < best->way))
+                best = touch;
         });
-        if (touch && (!best || touch->way < best->way))
-            best = touch;
     };
     Visitor<decltype(see)> visitor(see);
     Point low, high;

@@ -52,6 +52,8 @@ struct Touch {
 // The hull of some points as a tree whose triangles show outwards.
 std::shared_ptr<const CollisionTree> BuildHull(const std::vector<Vector3>& points);
 
+using Within = std::optional<HalfSpace>; // none: everywhere
+
 struct Solid {
     enum class Kind { Nothing, Box, Rod, Mesh, Hull } kind = Kind::Nothing;
     // Box
@@ -65,11 +67,12 @@ struct Solid {
 
     void Bounds(Point& low, Point& high) const;
     // Distances above the limit may come back as none.
-    std::optional<Gap> GapTo(const Rod& rod, double limit) const;
-    bool Overlaps(const Rod& rod) const;
+    std::optional<Gap> GapTo(const Rod& rod, double limit, const Within& within = {}) const;
+    bool Overlaps(const Rod& rod, const Within& within = {}) const;
     // None when they overlap at the start.
     std::optional<Touch> Hit(Point origin, Point direction, double length) const;
-    std::optional<Touch> Hit(const Rod& rod, Point direction, double length) const;
+    std::optional<Touch> Hit(const Rod& rod, Point direction, double length,
+                             const Within& within = {}) const;
     Point Closest(Point point) const;
     double Volume(Point& center_of_mass) const;
 

@@ -312,7 +312,8 @@ std::optional<RayHit> Nearest(const Rod& rod, Vector3 towards, double length, ui
     return best;
 }
 
-std::vector<Ref<Collider>> Overlapping(const Rod& rod, uint32_t mask, bool triggers)
+std::vector<Ref<Collider>> Overlapping(const Rod& rod, uint32_t mask, bool triggers,
+                                       const Within& within = {})
 {
     Ask();
     std::vector<Ref<Collider>> found;
@@ -320,7 +321,8 @@ std::vector<Ref<Collider>> Overlapping(const Rod& rod, uint32_t mask, bool trigg
         return found;
     TheWorld().Each(glm::min(rod.a, rod.b) - rod.radius, glm::max(rod.a, rod.b) + rod.radius, mask,
                     [&](Member& member) {
-                        if ((triggers || !member.collider.trigger) && member.solid.Overlaps(rod))
+                        if ((triggers || !member.collider.trigger) &&
+                            member.solid.Overlaps(rod, within))
                             found.push_back(&member.collider);
                     });
     std::ranges::sort(found); // the oldest first
@@ -345,12 +347,12 @@ std::optional<RayHit> Physics::SphereCast(Vector3 center, float radius, Vector3 
 }
 
 std::optional<RayHit> Physics::CapsuleCast(Vector3 a, Vector3 b, float radius, Vector3 direction,
-                                           float length, uint32_t mask)
+                                           float length, uint32_t mask, const Within& within)
 {
     Rod rod{a, b, std::max(radius, 0.0f)};
     return Nearest(rod, direction, length, mask, false,
                    [&](const Solid& solid, Point towards, double way) {
-                       return solid.Hit(rod, towards, way);
+                       return solid.Hit(rod, towards, way, within);
                    });
 }
 
@@ -361,9 +363,9 @@ std::vector<Ref<Collider>> Physics::OverlapSphere(Vector3 center, float radius, 
 }
 
 std::vector<Ref<Collider>> Physics::OverlapCapsule(Vector3 a, Vector3 b, float radius,
-                                                   uint32_t mask)
+                                                   uint32_t mask, const Within& within)
 {
-    return Overlapping({a, b, radius}, mask, false);
+    return Overlapping({a, b, radius}, mask, false, within);
 }
 
 } // namespace engine

@@ -194,6 +194,34 @@ TEST_F(Queries, HitTrianglesFromBothSides)
     }
 }
 
+TEST_F(Queries, MeetOnlyWhatABorderLeavesOfAMesh)
+{
+    auto floor = Add<MeshCollider>({0, 0, 0}); // from -1 to 1
+    floor->tree = Floor();
+    Add<BoxCollider>({0, -5, 0});
+    const struct {
+        const char* what;
+        HalfSpace within;
+        float x;     // where a ball of 10 cm falls from 1 m
+        float falls; // metres
+    } cases[] = {{"left", {{0, 0, 0}, {1, 0, 0}}, 0.5f, 0.9f},
+                 {"cut away", {{0, 0, 0}, {1, 0, 0}}, -0.5f, 5.4f},
+                 {"at the cut", {{0, 0, 0}, {1, 0, 0}}, -0.06f, 0.92f},
+                 {"askew", {{0.2f, 0, 0.2f}, {-1, 0, -1}}, 0.3f, 0.9f},
+                 {"all of it", {{0, 1, 0}, {0, 1, 0}}, 0.5f, 5.4f}};
+    for (const auto& one : cases) {
+        SCOPED_TRACE(one.what);
+        const Vector3 from(one.x, 1, 0), ground(one.x, 0, 0);
+        const auto hit = Physics::CapsuleCast(from, from, 0.1f, {0, -1, 0}, 9, ALL, one.within);
+        if (!hit)
+            ADD_FAILURE();
+        else
+            EXPECT_NEAR(hit->distance, one.falls, 1e-4f);
+        EXPECT_EQ(Physics::OverlapCapsule(ground, ground, 0.1f, ALL, one.within).empty(),
+                  one.falls > 1);
+    }
+}
+
 // A body of triangles, asked by every way there is, against each triangle on its own.
 TEST_F(Queries, FindTheNearestTriangleOfMany)
 {
