@@ -122,8 +122,11 @@ void AddRemoveFaces::SetAnimation(int face_id, std::uint8_t animation)
 {
     const FaceInfo& face = face_infos.Item<0>(face_id);
     auto [lowest, highest] = GetIndicesBounds(face);
+    const bool was_moved = IsMoved(lowest);
     for (int i = lowest; i <= highest; ++i)
         GetNormal(i) = NormalWord::WithAnim(GetNormal(i), animation);
+    if (IsMoved(lowest) != was_moved)
+        mdata.Th_TrianglesCameOrWent(face.base_triangles, face.triangles_count);
     auto note_pages = [](std::set<int>& pages, int first, int last) {
         for (int page = first >> PAGE_SHIFT; page <= last >> PAGE_SHIFT; ++page)
             pages.insert(page);
@@ -226,12 +229,12 @@ void AddRemoveFaces::Done()
 void AddRemoveFaces::NoteChangesForColliders(int unchanged, bool removed,
                                              const std::vector<std::vector<int>>& skipped_before)
 {
-    int from = removed || unchanged < triangles.Count() ? unchanged : INT_MAX;
+    const int from = removed || unchanged < triangles.Count() ? unchanged : INT_MAX;
     static const std::vector<int> none;
     for (int page = 0; page < triangles.PageCount() && page * PAGE_SIZE < from; ++page)
         if (GetPageSkipping(page) !=
             (page < int(skipped_before.size()) ? skipped_before[page] : none))
-            from = page * PAGE_SIZE;
+            mdata.Th_TrianglesCameOrWent(page * PAGE_SIZE, PAGE_SIZE);
     if (from != INT_MAX)
         mdata.Th_TrianglesChanged(from);
 }
@@ -397,7 +400,7 @@ std::vector<MeshRun> AddRemoveFaces::RunsOf(int page) const
 bool AddRemoveFaces::AnyMoves(int first_triangle, int end) const
 {
     for (int i = first_triangle; i < end; ++i)
-        if (NormalWord::Anim(vertices.Item<5>(triangles.Item<0>(i).v1)) >= ANIMATION_MIN)
+        if (IsMoved(triangles.Item<0>(i).v1))
             return true;
     return false;
 }

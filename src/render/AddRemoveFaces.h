@@ -40,6 +40,11 @@ public:
     engine::Vector3 GetVertexPos(int i) const { return vertices.Item<0>(i).pos; }
     CompactVertex& GetCompactVertex(int i) { return vertices.Item<0>(i); }
     std::uint32_t& GetNormal(int i) { return vertices.Item<5>(i); }
+    // By an animation: it isn't where it lies here.
+    bool IsMoved(int vertex) const
+    {
+        return NormalWord::Anim(vertices.Item<5>(vertex)) >= std::uint32_t(ANIMATION_MIN);
+    }
     void SetFrontUVQ(int i, engine::Vector3 uvq);
     void SetBackUVQ(int i, engine::Vector3 uvq);
     void AddTriangle(int v1, int v2, int v3, std::uint8_t borders)

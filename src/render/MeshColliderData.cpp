@@ -40,7 +40,7 @@ private:
         std::uint32_t round = 0, index = 0;
     };
     std::vector<Slot> slots{1 << 17};
-    std::uint32_t round = 0;
+    std::uint32_t round = 1;
 };
 
 // Those without area hold nobody, and those of whole countries upset the search.
@@ -51,6 +51,91 @@ bool Counts(Vector3 a, Vector3 b, Vector3 c)
     return squared > 1e-10f && squared < 1e18f;
 }
 
+using Piece = MeshColliderData::Piece;
+
+class PieceBuilder {
+public:
+    bool HasRoom(const AddRemoveFaces& faces, int first) const
+    {
+        return vertices.size() + 3 * std::size_t(CountInPage(faces, first)) <=
+               MeshColliderData::MOST_VERTICES;
+    }
+    void AddPage(const AddRemoveFaces& faces, int first) // its visible triangles
+    {
+        const int in_page = CountInPage(faces, first);
+        const std::vector<int>& skip = faces.GetPageSkipping(first >> PAGE_SHIFT);
+        for (std::size_t i = 0; i <= skip.size(); i += 2) {
+            const int from = i == 0 ? 0 : skip[i - 1];
+            const int to = i < skip.size() ? std::min(skip[i], in_page) : in_page;
+            for (int t = first + from; t < first + to; t++)
+                Add(faces, faces.GetTriangle(t));
+        }
+    }
+    Piece Finish(int end)
+    {
+        Piece piece;
+        piece.source_triangle_end = end;
+        piece.updated = true;
+        // Copies have the right size, and the lists here keep their memory for the next piece.
+        piece.vertices = std::make_shared<const std::vector<Vector3>>(vertices);
+        piece.indices = std::make_shared<const std::vector<std::uint32_t>>(indices);
+        if (!piece.indices->empty())
+            piece.tree = CollisionTree::Build(piece.vertices, piece.indices);
+        Clear();
+        return piece;
+    }
+    void Clear() // for the next one
+    {
+        vertices.clear();
+        indices.clear();
+        places.Clear();
+    }
+
+private:
+    static int CountInPage(const AddRemoveFaces& faces, int first)
+    {
+        return std::min(faces.GetBaseTriangles() - first, PAGE_SIZE);
+    }
+    void Add(const AddRemoveFaces& faces, const PackedTriangle& corners)
+    {
+        if (faces.IsMoved(corners.v1)) // an opened door stops nobody
+            return;
+        const Vector3 a = faces.GetVertexPos(corners.v1), b = faces.GetVertexPos(corners.v2),
+                      c = faces.GetVertexPos(corners.v3);
+        if (Counts(a, b, c))
+            for (Vector3 corner : {a, b, c})
+                indices.push_back(places.Find(corner, vertices));
+    }
+
+    PositionMap places;
+    std::vector<Vector3> vertices;
+    std::vector<std::uint32_t> indices;
+};
+
+// Of the first pieces those with changed pages. Returns how many of them hold: where much has come
+// back, a piece is too small.
+std::size_t RebuildChanged(std::vector<Piece>& pieces, std::size_t count,
+                           const std::set<int>& changed_pages, const AddRemoveFaces& faces,
+                           PieceBuilder& builder)
+{
+    int start = 0;
+    for (std::size_t i = 0; i < count; start = pieces[i++].source_triangle_end) {
+        const int end = pieces[i].source_triangle_end;
+        const auto changed = changed_pages.lower_bound(start >> PAGE_SHIFT);
+        if (changed == changed_pages.end() || *changed >= end >> PAGE_SHIFT)
+            continue;
+        for (int first = start; first < end; first += PAGE_SIZE) {
+            if (!builder.HasRoom(faces, first)) {
+                builder.Clear();
+                return i;
+            }
+            builder.AddPage(faces, first);
+        }
+        pieces[i] = builder.Finish(end);
+    }
+    return count;
+}
+
 } // namespace
 
 MeshColliderData::MeshColliderData() = default;
@@ -59,6 +144,14 @@ MeshColliderData::~MeshColliderData() = default;
 void MeshColliderData::Th_TrianglesChanged(int from)
 {
     valid_count_t = std::min(valid_count_t, from);
+    std::lock_guard hold(monitor);
+    state = EState::MustPrepare;
+}
+
+void MeshColliderData::Th_TrianglesCameOrWent(int first, int count)
+{
+    for (int page = first >> PAGE_SHIFT; page <= (first + count - 1) >> PAGE_SHIFT; page++)
+        changed_pages.insert(page);
     std::lock_guard hold(monitor);
     state = EState::MustPrepare;
 }
@@ -81,51 +174,21 @@ void MeshColliderData::BuildPieces(const AddRemoveFaces& faces)
     std::size_t keep = 0;
     while (keep + 1 < pieces.size() && pieces[keep].source_triangle_end <= valid_count_t)
         keep++;
+    PieceBuilder builder;
+    keep = RebuildChanged(pieces, keep, changed_pages, faces, builder);
     const int start = keep > 0 ? pieces[keep - 1].source_triangle_end : 0;
     const int count = faces.GetBaseTriangles();
     pieces.resize(keep);
 
-    PositionMap places;
-    std::vector<Vector3> vertices;
-    std::vector<std::uint32_t> indices;
-    auto complete = [&](int end) {
-        Piece piece;
-        piece.source_triangle_end = end;
-        piece.updated = true;
-        // Copies have the right size, and the lists here keep their memory for the next piece.
-        piece.vertices = std::make_shared<const std::vector<Vector3>>(vertices);
-        piece.indices = std::make_shared<const std::vector<std::uint32_t>>(indices);
-        if (!piece.indices->empty())
-            piece.tree = CollisionTree::Build(piece.vertices, piece.indices);
-        pieces.push_back(std::move(piece));
-        vertices.clear();
-        indices.clear();
-    };
-    places.Clear();
     for (int first = start; first < count && !disposed; first += PAGE_SIZE) {
-        const int in_page = std::min(count - first, PAGE_SIZE);
-        if (vertices.size() + 3 * static_cast<std::size_t>(in_page) > MOST_VERTICES) {
-            complete(first);
-            places.Clear();
-        }
-        const std::vector<int>& skip = faces.GetPageSkipping(first >> PAGE_SHIFT);
-        for (std::size_t i = 0; i <= skip.size(); i += 2) {
-            const int from = i == 0 ? 0 : skip[i - 1];
-            const int to = i < skip.size() ? std::min(skip[i], in_page) : in_page;
-            for (int t = first + from; t < first + to; t++) {
-                const PackedTriangle corners = faces.GetTriangle(t);
-                const Vector3 a = faces.GetVertexPos(corners.v1),
-                              b = faces.GetVertexPos(corners.v2),
-                              c = faces.GetVertexPos(corners.v3);
-                if (Counts(a, b, c))
-                    for (Vector3 corner : {a, b, c})
-                        indices.push_back(places.Find(corner, vertices));
-            }
-        }
+        if (!builder.HasRoom(faces, first))
+            pieces.push_back(builder.Finish(first));
+        builder.AddPage(faces, first);
     }
     if (start < count)
-        complete(count);
+        pieces.push_back(builder.Finish(count));
     valid_count_t = count;
+    changed_pages.clear();
 }
 
 MeshColliderData::EApplyResult MeshColliderData::Apply(Ref<SceneObject> meshCollidersPrefab,

@@ -7,6 +7,7 @@
 #include <limits>
 #include <memory>
 #include <mutex>
+#include <set>
 #include <vector>
 
 #include "engine/scene/SceneObject.h"
@@ -35,6 +36,8 @@ public:
 
     // --- geometry thread ---
     void Th_TrianglesChanged(int from); // from that one on
+    // They count now, or no longer do; all others stay where they are.
+    void Th_TrianglesCameOrWent(int first, int count);
     void Th_Prepare(const AddRemoveFaces& faces);
 
     // --- main thread ---
@@ -52,7 +55,9 @@ private:
     std::atomic<EState> state = EState::Idle;
     std::atomic<bool> disposed = false;
     std::vector<Piece> pieces;
-    int valid_count_t = 0; // geometry thread: the pieces hold the triangles below as they are
+    // Geometry thread: the pieces hold the triangles below as they are, but for these pages.
+    int valid_count_t = 0;
+    std::set<int> changed_pages;
 
     std::vector<engine::Ref<engine::MeshCollider>> mcolliders; // main thread: by piece, may be none
 

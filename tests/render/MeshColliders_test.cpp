@@ -84,6 +84,33 @@ TEST_F(MeshColliders, KeepTheObjectsOfPiecesThatStayAsTheyWere)
     EXPECT_TRUE(Objects().empty());
 }
 
+TEST_F(MeshColliders, LeaveOutWhatAnAnimationHasMovedAndBuildNoOtherPieceAnew)
+{
+    const int first = AddSquares(100000);
+    Update();
+    const auto corners = [&] { return faces.mdata.Pieces()[1].indices->size(); };
+    const size_t all = corners();
+    const int in_second = first + faces.mdata.Pieces()[0].source_triangle_end / 2;
+    for (const bool opened : {true, false}) {
+        const auto before = Objects();
+        faces.SetAnimation(in_second, opened ? ANIMATION_MIN : NOANIMATION_CAST_SHADOWS);
+        EXPECT_EQ(Update(), MeshColliderData::EModified);
+        EXPECT_EQ(corners(), opened ? all - 6 : all);
+        auto after = Objects();
+        // The last one is always built anew.
+        EXPECT_EQ(std::ranges::count_if(
+                      after, [&](auto id) { return std::ranges::count(before, id) == 0; }),
+                  2);
+    }
+    // Pieces that were built with much left out are too small for all of it.
+    for (const std::uint8_t slot : {ANIMATION_MIN, NOANIMATION_CAST_SHADOWS}) {
+        for (int i = 0; i < made; i++)
+            faces.SetAnimation(first + i, slot);
+        Update();
+    }
+    EXPECT_EQ(corners(), all);
+}
+
 TEST_F(MeshColliders, AChangeWhilePreparedDataWaitsSendsThemBack)
 {
     AddSquares(1);
