@@ -1,7 +1,9 @@
 #include "notes/T_SectionPlane.h"
 
+#include "core/Offered.h"
 #include "engine/scene/Template.h"
 #include "notes/MeasuringLines.h"
+#include "tools/framework/IUpperTools.h"
 
 using namespace engine;
 
@@ -23,6 +25,13 @@ void T_SectionPlane::InitializeTool()
 {
     Plane().markers = {starPlaneMovingPrefab, starPlaneFixedPrefab, starPlaneSelectPrefab};
     MeasuringLines::Offer();
+}
+
+// Hands find things where they stand at rest, so an open door would be found where it isn't.
+void T_SectionPlane::SwitchToToolOnController(Controller&)
+{
+    if (auto animations = Offered<IAnimations>())
+        animations->DeactivateAnimations(true, false);
 }
 
 bool T_SectionPlane::HandleHover(Controller& ctrl)

@@ -20,6 +20,7 @@ public:
     void HandleAccept() override;
     void HandleCancel() override;
     bool AlwaysStopAfterTriggerRelease() override { return use && use->existing; }
+    void SwitchToToolOnController(Controller& ctrl) override;
     Modes EditToolMode() const override { return {false, false}; }
     std::vector<PopupMenuItem> ToolMenuCommands(Controller& ctrl) override;
 

@@ -161,6 +161,46 @@ TEST_F(Animations, ASimpleOnePlaysByItselfOrFollowsTheHand)
     ExpectX({});
 }
 
+TEST_F(Animations, NobodyIsStoppedByAnOpenDoorOrByWhatIsCutAway)
+{
+    stage.Do(R"({"do":"preference","key":"unity_continuous_movement","value":"1"})");
+    auto stand_before_it = [&] {
+        peer.Send({{{"cmd", "teleport"}, {"v", {0, 0, 0}}}, {}});
+        peer.Flush();
+        Frames(100);
+    };
+    auto glide = [&] { // so many metres
+        stand_before_it();
+        Hand({{"tracked", true}, {"position", {-0.2, 1, 0.3}}}, LEFT);
+        Frames(5);
+        Hand({{"stick", {0, 1}}}, LEFT);
+        Frames(150);
+        Hand({{"stick", {0, 0}}}, LEFT);
+        Frames(5);
+        double way = 0;
+        InTree(R"({"do":"tree","root":"Model"})", [&](const JsonValue& object) {
+            if (object.At("name").Text() == "Model")
+                way = -PlaceOf(object)[2];
+        });
+        stand_before_it();
+        return way;
+    };
+    Begin({{.at = {-0.5, 1.5, 0}, .size = 1.9, .animation = peers::Animation{0, 0, 3}}});
+    EXPECT_LT(glide(), 1.5);
+    PointAt(AIM);
+    ClickWithLaser();
+    PlayToTheEnd();
+    EXPECT_EQ(Places().size(), 1u);
+    EXPECT_GT(glide(), 3);
+
+    Take("T_SectionPlane"); // it shuts, or hands would find it where it isn't
+    EXPECT_EQ(Places().size(), 0u);
+    EXPECT_LT(glide(), 1.5);
+    Tip({0.3, 1.2, 0.8});
+    Drag({0.3, 1.2, 1.2});
+    EXPECT_GT(glide(), 3);
+}
+
 TEST_F(Animations, WhatIsInsideMovesAlong)
 {
     Begin({{.at = {0, 2, 1},
