@@ -129,16 +129,16 @@ void ComponentDefinition::Th_NativeTransformCDef(const std::shared_ptr<GroupGeom
 }
 
 void ComponentDefinition::Th_ExchangeOwnFrame(const Matrix4x4d& transform,
-                                              const Matrix4x4d& inverse, const Geometry& geometry)
+                                              const Matrix4x4d& inverse, OtherOwnFrame& other,
+                                              const Geometry& geometry)
 {
-    OtherOwnFrame before{native_transform->transform, std::move(drawn_places), {}};
-    drawn_places = {};
     std::vector<std::shared_ptr<GroupDefinition>> touched;
     for (auto& [id, gdef] : _subgroups)
         touched.push_back(gdef);
     NativeCache cache;
     for (auto& placement : cache.PlacementsOf(*this, geometry))
         touched.push_back(placement.gdef);
+    OtherOwnFrame before{std::move(drawn_places), {}};
     for (auto& gdef : touched)
         if (auto drawn = gdef->TakeDrawn())
             before.placements.emplace_back(gdef, *drawn);
@@ -147,14 +147,9 @@ void ComponentDefinition::Th_ExchangeOwnFrame(const Matrix4x4d& transform,
     changed->Update(transform, inverse);
     native_transform = std::move(changed);
 
-    auto known = std::find_if(other_own_frames.begin(), other_own_frames.end(),
-                              [&](auto& other) { return other.transform == transform; });
-    if (known != other_own_frames.end()) {
-        drawn_places = std::move(known->drawn_places);
-        for (auto& [gdef, drawn] : known->placements)
-            if (auto alive = gdef.lock())
-                alive->SetDrawn(drawn);
-        other_own_frames.erase(known);
-    }
-    other_own_frames.push_back(std::move(before));
+    drawn_places = std::move(other.drawn_places);
+    for (auto& [gdef, drawn] : other.placements)
+        if (auto alive = gdef.lock())
+            alive->SetDrawn(drawn);
+    other = std::move(before);
 }

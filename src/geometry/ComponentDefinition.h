@@ -125,24 +125,22 @@ public:
     // the model. Without: everything goes back to the definition's usual frame.
     void Th_NativeTransformCDef(const std::shared_ptr<GroupGeometry>& owner_ggeom,
                                 const std::optional<Matrix4x4d>& transform_open, NativeCache& nc);
-    // While it is open: its own frame becomes another one, and everything stays where it is. The
-    // frame before can be had back, to the bit.
+    // How content and placements were drawn in an own frame that isn't the present one.
+    struct OtherOwnFrame {
+        DrawnPlaces drawn_places;
+        std::vector<std::pair<std::weak_ptr<GroupDefinition>, GroupDefinition::Drawn>> placements;
+    };
+    // While it is open: its own frame becomes another one, and everything stays where it is. With
+    // what `other` holds afterwards, the frame before can be had back to the bit, once all that has
+    // changed since is undone.
     void Th_ExchangeOwnFrame(const Matrix4x4d& transform, const Matrix4x4d& inverse,
-                             const Geometry& geometry);
+                             OtherOwnFrame& other, const Geometry& geometry);
 
     // Whether new content is announced or has come in the current cycle: the token is one of the
     // cycle's two. Any other one means unchanged.
     IdentityToken build_flag;
 
 private:
-    // What belongs to an own frame that was exchanged, and may come back.
-    struct OtherOwnFrame {
-        Matrix4x4d transform;
-        DrawnPlaces drawn_places;
-        std::vector<std::pair<std::weak_ptr<GroupDefinition>, GroupDefinition::Drawn>> placements;
-    };
-    std::vector<OtherOwnFrame> other_own_frames; // mostly none
-
     Subgroups _subgroups;
     Published<std::optional<engine::Bounds>> global_bounds, this_level_bounds;
     Published<std::optional<CDefInfo>> info_statistics;

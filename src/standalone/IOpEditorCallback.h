@@ -48,7 +48,9 @@ public:
     virtual void Th_SetMaterials(std::vector<CMat> mats) = 0; // the whole table
     virtual void Th_UpdateTexture(const CMat& cmat) = 0;      // shows its picture
 
-    virtual Matrix4x4d Th_SwapAxes(const Matrix4x4d& matrix) = 0; // returns those before
+    // Returns those before. `frame`: of the opened group that had them once, or a new one.
+    virtual Matrix4x4d Th_SwapAxes(const Matrix4x4d& matrix,
+                                   ComponentDefinition::OtherOwnFrame& frame) = 0;
 
     virtual std::shared_ptr<GroupGeometry> Th_CurrentNativeOpenedGroup() = 0;
     virtual void

@@ -129,7 +129,8 @@ void ModelEditor::Th_UpdateTexture(const CMat& cmat)
 
 // ── Axes and opened groups ──
 
-Matrix4x4d ModelEditor::Th_SwapAxes(const Matrix4x4d& matrix)
+Matrix4x4d ModelEditor::Th_SwapAxes(const Matrix4x4d& matrix,
+                                    ComponentDefinition::OtherOwnFrame& frame)
 {
     const Matrix4x4d inverse = Matrix4x4d::Inverse(matrix);
     if (!CheckFinite::IsFinite(inverse))
@@ -141,7 +142,7 @@ Matrix4x4d ModelEditor::Th_SwapAxes(const Matrix4x4d& matrix)
     // The group's own frame: its content stays where it is.
     std::unique_lock hold(model->updates_rwlock);
     const Matrix4x4d before = opened.native_transform->transform;
-    opened.Th_ExchangeOwnFrame(matrix, inverse, *model);
+    opened.Th_ExchangeOwnFrame(matrix, inverse, frame, *model);
     return before;
 }
 

@@ -31,7 +31,8 @@ public:
     Th_ChangeCurrentNativeOpenedGroup(const std::shared_ptr<GroupGeometry>& new_ggeom) override;
     IdentityToken Th_SwapStateMarker(IdentityToken new_marker) override;
     // Of the opened group, if there is one: its own frame. Else of the model.
-    Matrix4x4d Th_SwapAxes(const Matrix4x4d& matrix) final;
+    Matrix4x4d Th_SwapAxes(const Matrix4x4d& matrix,
+                           ComponentDefinition::OtherOwnFrame& frame) final;
 
     // Which state the content is in, and which one its file has. Equal: there is nothing to save.
     std::atomic<IdentityToken> state_marker, saved_state_marker;

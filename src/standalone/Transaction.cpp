@@ -206,7 +206,9 @@ SubTransactionRef ReplaceComponentDefinitionTransaction::Apply(IOpEditorCallback
 
 SubTransactionRef SetAxesTransaction::Apply(IOpEditorCallback& callback)
 {
-    return std::make_shared<SetAxesTransaction>(callback.Th_SwapAxes(axes));
+    auto back = std::make_shared<SetAxesTransaction>(callback.Th_SwapAxes(axes, *frame));
+    back->frame = frame;
+    return back;
 }
 
 MaterialsTransaction::MaterialsTransaction(std::vector<CMat> mats, std::string texture_name_changed)

@@ -117,6 +117,10 @@ public:
 
     explicit SetAxesTransaction(const Matrix4x4d& axes) : axes(axes) {}
     SubTransactionRef Apply(IOpEditorCallback& callback) override;
+
+private:
+    using Frame = ComponentDefinition::OtherOwnFrame;
+    std::shared_ptr<Frame> frame = std::make_shared<Frame>(); // shared with the way back
 };
 
 // Installs a whole table of materials.

@@ -121,6 +121,29 @@ protected:
             dumps.push_back(ModelDump(model));
     }
 
+    void ExpectTheWayBack(bool in_groups) // one is nearly always open
+    {
+        constexpr int EDITS = 200, KEPT = 100;
+        const char* another = std::getenv("RANDOM_SEED"); // for longer runs
+        Begin(another ? unsigned(std::atoi(another)) : 1);
+        dumps = {ModelDump(model)};
+        while (dumps.size() <= EDITS) {
+            if (in_groups && model.geometry->CurrentGroupIsTopLevel())
+                OpenAGroup();
+            Any();
+            ASSERT_THAT(ModelCheck(model), IsEmpty()) << "edit " << dumps.size() << last_edit;
+        }
+        const size_t now = dumps.size() - 1;
+        for (size_t back = 1; back <= KEPT; back++) {
+            model.Undo();
+            ASSERT_TRUE(ModelDump(model) == dumps[now - back]) << "undone " << back;
+        }
+        for (size_t back = KEPT; back-- > 0;) {
+            model.Redo();
+            ASSERT_TRUE(ModelDump(model) == dumps[now - back]) << "redone " << back;
+        }
+    }
+
 private:
     int Below(int count) { return int(random() % unsigned(count)); }
     template <class T>
@@ -331,21 +354,10 @@ private:
 
 TEST_F(AnyEdits, ComeBackThroughUndoAndRedo)
 {
-    constexpr int EDITS = 200, KEPT = 100;
-    const char* another = std::getenv("RANDOM_SEED"); // for longer runs
-    Begin(another ? unsigned(std::atoi(another)) : 1);
-    dumps = {ModelDump(model)};
-    while (dumps.size() <= EDITS) {
-        Any();
-        ASSERT_THAT(ModelCheck(model), IsEmpty()) << "edit " << dumps.size() << last_edit;
-    }
-    const size_t now = dumps.size() - 1;
-    for (size_t back = 1; back <= KEPT; back++) {
-        model.Undo();
-        ASSERT_TRUE(ModelDump(model) == dumps[now - back]) << "undone " << back;
-    }
-    for (size_t back = KEPT; back-- > 0;) {
-        model.Redo();
-        ASSERT_TRUE(ModelDump(model) == dumps[now - back]) << "redone " << back;
-    }
+    ExpectTheWayBack(false);
+}
+
+TEST_F(AnyEdits, ComeBackThroughUndoAndRedoInOpenedGroups)
+{
+    ExpectTheWayBack(true);
 }

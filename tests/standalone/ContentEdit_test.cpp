@@ -45,7 +45,10 @@ struct NoModel : IOpEditorCallback {
     std::vector<CMat> Th_GetMaterials() override { Unused(); }
     void Th_SetMaterials(std::vector<CMat>) override { Unused(); }
     void Th_UpdateTexture(const CMat&) override { Unused(); }
-    Matrix4x4d Th_SwapAxes(const Matrix4x4d&) override { Unused(); }
+    Matrix4x4d Th_SwapAxes(const Matrix4x4d&, ComponentDefinition::OtherOwnFrame&) override
+    {
+        Unused();
+    }
     std::shared_ptr<GroupGeometry> Th_CurrentNativeOpenedGroup() override { Unused(); }
     void Th_ChangeCurrentNativeOpenedGroup(const std::shared_ptr<GroupGeometry>&) override
     {

@@ -334,6 +334,34 @@ TEST_F(OpEditorTest, ExchangesTheFrameOfTheOpenedGroupAndHasItBack)
     EXPECT_EQ(ModelDump(model), exchanged);
 }
 
+TEST_F(OpEditorTest, LeavesAnInnerGroupInPlaceWhenAxesReturnToWhereTheyWere)
+{
+    const Matrix4x4d here = Turned({7, 0, 0}, 50), there = Turned({0, 0, 5}, 10);
+    auto move_axes = [&](const Matrix4x4d& axes) {
+        model.Edit([&](ContentEdit& cedit) {
+            cedit.RecordExtraTransaction(std::make_shared<SetAxesTransaction>(axes), false);
+        });
+    };
+    model.Open(AddGroup({Turned({1, 2, 3}, 30)}, {Square(0, 0)}));
+    const int inner = AddGroup({Turned({2, 0, 0}, 0)}, {Square(0, 0, 7)});
+    auto move_inner_axes = [&](const Matrix4x4d& axes) {
+        model.Open(inner);
+        move_axes(axes);
+        model.Close();
+    };
+    move_axes(here);
+    move_inner_axes(here);
+    move_axes(there);
+    move_inner_axes(there);
+    move_axes(here);
+    model.Close();
+    const GroupRef group = model.Opened()->subgroups().begin()->second,
+                   placed = group->cdef->Subgroup(inner);
+    const Vector3d corner = placed->cdef->FacesEdges()[0]->EnumVertices()[0];
+    const Vector3d now = (group->original_matrix * placed->original_matrix).MultiplyPoint(corner);
+    EXPECT_LT(Vector3d::Distance(now, {2, 7, 0}), 1e-9);
+}
+
 // ── Everything at once ──
 
 // Random edits in nested groups, one of them turned, one mirrored, opened and closed in between.
