@@ -72,7 +72,7 @@ ComponentDefinition::NativeCache::PlacementsOf(const ComponentDefinition& cdef,
 {
     if (!cache) {
         cache.emplace();
-        for (auto& parent : geometry.Th_EnumAllComponentDefinitions())
+        for (auto& parent : geometry.Th_EnumLivingComponentDefinitions())
             for (auto& [id, gdef] : parent->subgroups())
                 (*cache)[gdef->cdef.get()].push_back({gdef, parent});
     }

@@ -166,11 +166,11 @@ Geometry::Th_FindComponentDefinitionFromId(std::optional<int> id, IdentityToken 
     cdef->build_flag = build_flag;
     if (id)
         component_definitions.emplace(*id, cdef);
-    RememberForTakingApart(cdef);
+    RememberMade(cdef);
     return cdef;
 }
 
-void Geometry::RememberForTakingApart(const std::shared_ptr<ComponentDefinition>& cdef)
+void Geometry::RememberMade(const std::shared_ptr<ComponentDefinition>& cdef)
 {
     if (made_definitions.size() == made_definitions.capacity())
         std::erase_if(made_definitions, [](auto& made) { return made.expired(); });
@@ -184,7 +184,7 @@ bool Geometry::Th_TryAddComponentDefinition(const std::shared_ptr<ComponentDefin
         return false;
     if (cdef->CfAlwaysFacingCamera())
         component_definitions_always_facing_camera.insert(*cdef->cdef_id);
-    RememberForTakingApart(cdef);
+    RememberMade(cdef);
     return true;
 }
 
@@ -207,6 +207,15 @@ std::vector<std::shared_ptr<ComponentDefinition>> Geometry::Th_EnumAllComponentD
     for (auto& [id, cdef] : component_definitions)
         all.push_back(cdef);
     return all;
+}
+
+OrderedSet<std::shared_ptr<ComponentDefinition>> Geometry::Th_EnumLivingComponentDefinitions() const
+{
+    OrderedSet<std::shared_ptr<ComponentDefinition>> living;
+    for (auto& made : made_definitions)
+        if (auto cdef = made.lock())
+            living.insert(std::move(cdef));
+    return living;
 }
 
 void Geometry::Th_ClearGeometry()

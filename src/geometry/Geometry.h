@@ -204,6 +204,8 @@ public:
     std::shared_ptr<ComponentDefinition> Th_GetComponentDefinition(int cdef_id) const;
     void Th_RemoveComponentDefinitionId(int id);
     std::vector<std::shared_ptr<ComponentDefinition>> Th_EnumAllComponentDefinitions() const;
+    // Also those that only an undo step holds. They come back as they are.
+    OrderedSet<std::shared_ptr<ComponentDefinition>> Th_EnumLivingComponentDefinitions() const;
     void Th_ClearGeometry();
     void Th_SetCDefFlags(ComponentDefinition& cdef, std::uint8_t value);
     void Th_ChangeCurrentGroup(const std::shared_ptr<GroupGeometry>& new_ggeom);
@@ -212,11 +214,12 @@ private:
     Geometry(std::shared_ptr<IModelFeed> huge_sketch,
              std::shared_ptr<SourceMaterial> default_material, bool tutorial);
     void TakeApart();
-    void RememberForTakingApart(const std::shared_ptr<ComponentDefinition>& cdef);
+    void RememberMade(const std::shared_ptr<ComponentDefinition>& cdef);
 
     OrderedMap<int, std::shared_ptr<ComponentDefinition>> component_definitions;
     OrderedSet<int> component_definitions_always_facing_camera;
-    // Also those that have left the table: definitions placed in a ring keep each other alive.
+    // Also those that have left the table: an undo step may hold them, and definitions placed in a
+    // ring keep each other alive. One that has come back is there twice.
     std::vector<std::weak_ptr<ComponentDefinition>> made_definitions;
     Published<std::shared_ptr<GroupGeometry>> _current_ggeom;
     bool overflow_edge_colors_reported = false;
