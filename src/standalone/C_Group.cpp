@@ -223,7 +223,7 @@ CDefRef C_Group::TryFindCDefByName(IOpEditorCallback& callback, const std::strin
 
 // What becomes of each placement of a definition, wherever it is.
 template <class Change>
-static void ChangePlacements(ContentEdit& cedit, const CDefRef& cdef, bool head, Change change)
+static void ChangePlacements(BaseContentEdit& cedit, const CDefRef& cdef, bool head, Change change)
 {
     for (const CDefRef& parent : cedit.GetCallback().Th_EnumAllCDefs()) {
         FacesEdgesTransaction::GroupChanges changes;
@@ -238,7 +238,7 @@ static void ChangePlacements(ContentEdit& cedit, const CDefRef& cdef, bool head,
     }
 }
 
-void C_Group::DeleteComponent(ContentEdit& cedit, const std::string& name)
+void C_Group::DeleteComponent(BaseContentEdit& cedit, const std::string& name)
 {
     const CDefRef cdef = TryFindCDefByName(cedit.GetCallback(), name);
     if (!cdef)
@@ -248,7 +248,7 @@ void C_Group::DeleteComponent(ContentEdit& cedit, const std::string& name)
         std::make_shared<ReplaceComponentDefinitionTransaction>(cdef, nullptr), false);
 }
 
-void C_Group::RenameComponent(ContentEdit& cedit, const std::string& name,
+void C_Group::RenameComponent(BaseContentEdit& cedit, const std::string& name,
                               const std::string& new_name)
 {
     const CDefRef cdef = TryFindCDefByName(cedit.GetCallback(), name);

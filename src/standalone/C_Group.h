@@ -6,6 +6,7 @@
 #include "core/Matrix4x4d.h"
 #include "standalone/DefinitionRefs.h"
 
+class BaseContentEdit;
 class ContentEdit;
 class IOpEditorCallback;
 
@@ -20,8 +21,8 @@ struct C_Group {
     // ── By id or name; nothing happens when there is none ──
 
     static void Explode(ContentEdit& cedit, int id);
-    static void DeleteComponent(ContentEdit& cedit, const std::string& name); // every placement
-    static void RenameComponent(ContentEdit& cedit, const std::string& name,
+    static void DeleteComponent(BaseContentEdit& cedit, const std::string& name); // all placements
+    static void RenameComponent(BaseContentEdit& cedit, const std::string& name,
                                 const std::string& new_name);
     static CDefRef TryFindCDefByName(IOpEditorCallback& callback, const std::string& name);
 

@@ -186,7 +186,6 @@ void Simple(OpEditor& editor, const KSimpleCommand& record)
     static const std::unordered_map<std::string_view, Command> commands{
         {"edit_delete", [](ContentEdit& cedit) { C_Erase().UpdateGeometry(cedit); }},
         {"edit_reverse", C_SelectMisc::ReverseFaces},
-        {"edit_save_old_selection", [](ContentEdit& cedit) { cedit.ClearSelection(); }},
         {"edit_clear_picked", [](ContentEdit& cedit) { cedit.ClearSelection(); }},
         {"edit_was_from_back", [](ContentEdit& cedit) { cedit.csel->PutMarkerBackFront(); }},
         {"edit_make_group", [](ContentEdit& cedit) { C_Group::MakeGroup(cedit, false); }},
@@ -262,12 +261,13 @@ const OpEditor::Rows& ModellingRows()
         OpEditor::Row<KMoveText>("T_Text.KMoveText", MoveText),
         OpEditor::Row<KDeleteComponent>("SettingsComponents.KDeleteComponent",
                                         [](OpEditor& editor, const KDeleteComponent& record) {
-                                            C_Group::DeleteComponent(editor.CEdit(), record.name);
+                                            C_Group::DeleteComponent(editor.BaseCEdit(),
+                                                                     record.name);
                                         }),
         OpEditor::Row<KRenameComponent>("SettingsComponents.KRenameComponent",
                                         [](OpEditor& editor, const KRenameComponent& record) {
-                                            C_Group::RenameComponent(editor.CEdit(), record.name,
-                                                                     record.new_name);
+                                            C_Group::RenameComponent(editor.BaseCEdit(),
+                                                                     record.name, record.new_name);
                                         }),
     };
     return rows;

@@ -5,10 +5,25 @@
 #include "engine/frame/Log.h"
 #include "engine/platform/Text.h"
 #include "link/NetworkConn.h"
+#include "wire/KSimpleCommand.h"
+
+// Lists begin with picks that tell a desktop what was selected before. Nobody asks for that here.
+static RecordList WithoutOldSelection(RecordList records)
+{
+    const auto saved = std::ranges::find_if(records, [](const Record& record) {
+        auto* simple = dynamic_cast<const KSimpleCommand*>(record.get());
+        return simple && simple->cmd == "edit_save_old_selection";
+    });
+    if (saved == records.end())
+        return records;
+    const bool has_context = dynamic_cast<const ExecuteOp::KSetCtx*>(records[0].get());
+    records.erase(records.begin() + has_context, saved + 1);
+    return records;
+}
 
 OpEditor::OpEditor(RecordList descriptions, IOpEditorCallback& callback,
                    std::shared_ptr<SourceMaterial> default_material)
-    : descriptions(std::move(descriptions)), callback(callback),
+    : descriptions(WithoutOldSelection(std::move(descriptions))), callback(callback),
       default_material(std::move(default_material))
 {
 }
@@ -96,7 +111,7 @@ void OpEditor::DispatchAndExecute(const KBase& cmd)
 ContentEdit& OpEditor::CEdit()
 {
     if (!_cedit)
-        _cedit = std::make_shared<ContentEdit>(_cdef, callback, default_material);
+        _cedit = std::make_shared<ContentEdit>(cdef(), callback, default_material);
     if (auto* whole = dynamic_cast<ContentEdit*>(_cedit.get()))
         return *whole;
     throw std::logic_error("geometry can't be changed after a material, a text or a note");
@@ -126,19 +141,41 @@ void OpEditor::Warn(const std::string& msg) const
 
 // ── Which definition ──
 
+static GroupRef PlacedIn(const CDefRef& containing, int group_id)
+{
+    if (GroupRef gdef = containing ? containing->Subgroup(group_id) : nullptr)
+        return gdef;
+    throw BadInternalState("the opened group has gone");
+}
+
 void OpEditor::SetContext(const ExecuteOp::KSetCtx& context)
 {
-    const auto& path = context.cgids; // definition, group, definition, group, …
-    if (path.size() < 2)
+    SubTransaction::Assert(!_cedit, "_cedit != null in Execute(KSetCtx)");
+    if (context.cgids.size() < 2)
         return;
+    opened_path = context.cgids;
     // Definitions further down may have got copies since, so the groups lead the way.
-    CDefRef containing = callback.Th_FindCDef(path[0]), opened;
+    CDefRef opened = callback.Th_FindCDef(opened_path[0]);
+    for (size_t i = 1; i < opened_path.size(); i += 2)
+        opened = PlacedIn(opened, opened_path[i])->cdef;
+    SetTarget(opened);
+}
+
+const CDefRef& OpEditor::cdef()
+{
+    if (!opened_path.empty())
+        MakeOpenedGroupUnique();
+    return _cdef;
+}
+
+void OpEditor::MakeOpenedGroupUnique()
+{
+    const auto path = std::exchange(opened_path, {});
+    CDefRef containing = callback.Th_FindCDef(path[0]);
     SubTransactionRef new_definitions, placement;
     for (size_t i = 1; i < path.size(); i += 2) {
-        const GroupRef gdef = containing ? containing->Subgroup(path[i]) : nullptr;
-        if (!gdef)
-            throw BadInternalState("the opened group has gone");
-        opened = gdef->cdef;
+        const GroupRef gdef = PlacedIn(containing, path[i]);
+        CDefRef opened = gdef->cdef;
         if (new_definitions || !C_Group::ComponentDefinitionIsUnique(callback, *opened)) {
             auto copy = C_Group::DuplicateComponentDefinition(*opened);
             auto placed = ContentEdit::Replacement(*gdef);
@@ -156,16 +193,15 @@ void OpEditor::SetContext(const ExecuteOp::KSetCtx& context)
         }
         containing = opened;
     }
-    SubTransaction::Assert(!_cedit, "_cedit != null in Execute(KSetCtx)");
-    ksetctx_transaction_head = std::move(new_definitions) + std::move(placement);
-    SetTarget(opened);
+    private_copies = std::move(new_definitions) + std::move(placement);
+    SetTarget(containing);
 }
 
 // ── The end of an edit ──
 
 void OpEditor::Apply(const KApplyGeometry& apply)
 {
-    auto t = std::exchange(ksetctx_transaction_head, nullptr);
+    auto t = std::exchange(private_copies, nullptr);
     const auto cedit = std::exchange(_cedit, nullptr);
     const auto others = std::exchange(_other_cedits, {}); // its selection may name them
     if (cedit)

@@ -38,11 +38,14 @@ public:
     // The working copy of the edited definition. A record that needs it can't come after one that
     // made the light form: the list fails.
     ContentEdit& CEdit();
-    BaseContentEdit& BaseCEdit();                   // enough for materials, texts and notes
+    // Enough for texts, and for what belongs to the whole model: materials, components, notes.
+    BaseContentEdit& BaseCEdit();
     ContentEdit& GetCEditFor(const CDefRef& cdef1); // also of a subgroup's definition
     CSelection& Selection() { return *CEdit().csel; }
 
-    const CDefRef& cdef() const { return _cdef; }             // the edited definition
+    // The edited definition. A group that stands elsewhere, too, gets one of its own: who doesn't
+    // ask for it leaves the group as it is.
+    const CDefRef& cdef();
     const NativeTransformEdit& nat1() const { return _nat1; } // into its coordinates
     IOpEditorCallback& GetCallback() const { return callback; }
     void Warn(const std::string& msg) const;
@@ -73,13 +76,14 @@ public:
 
     // ── For the engine's own rows ──
 
-    void SetContext(const ExecuteOp::KSetCtx& context); // copies of what is placed elsewhere, too
+    void SetContext(const ExecuteOp::KSetCtx& context);
     void Apply(const KApplyGeometry& apply);
     void UndoRedo(int delta); // steps; below 0 undoes
 
 private:
     void DispatchAndExecute(const KBase& cmd);
     void SetTarget(CDefRef cdef);
+    void MakeOpenedGroupUnique();
     void Commit(const std::string& name, const SubTransactionRef& t,
                 const std::function<void()>& select);
 
@@ -90,7 +94,8 @@ private:
     NativeTransformEdit _nat1;
     std::shared_ptr<BaseContentEdit> _cedit; // none: no record has needed one
     OtherContentEdits _other_cedits;
-    SubTransactionRef ksetctx_transaction_head; // private copies of shared definitions
+    std::vector<int> opened_path; // definition, group, definition, group, … that may be shared
+    SubTransactionRef private_copies; // of shared definitions on that path
 };
 
 // The rows of records that run a C_… command, with all simple commands.

@@ -206,6 +206,55 @@ TEST_F(Groups, GoWithTheirComponentAlsoWhileOneIsOpen)
     }
 }
 
+// A window in a wall that stands twice. One is open, and something is selected in it.
+TEST_F(Groups, LoseTheirComponentAlsoWhereOneOfThemIsOpen)
+{
+    MakeSquareGroup();
+    auto pick = [&] { return PickGroup(model.Opened()->subgroups().begin()->first); };
+    Run({pick(), Simple("edit_turn_group_into_component")});
+    Run({pick(), Simple("edit_make_group")});
+    Run({pick(), Move({4, 0, 0}, 1)});
+    const CDefRef wall = model.Opened()->subgroups().begin()->second->cdef;
+    auto rename = NewRecord<KRenameComponent>();
+    rename->name = "Component#1";
+    rename->new_name = "Window";
+    auto remove = NewRecord<KDeleteComponent>();
+    remove->name = "Window";
+
+    model.Open(model.Opened()->subgroups().begin()->first);
+    Run({pick(), Simple("edit_save_old_selection"), rename});
+    EXPECT_EQ(wall->subgroups().begin()->second->cdef->cdef_name, "Window");
+    Run({pick(), Simple("edit_save_old_selection"), remove});
+    EXPECT_THAT(wall->subgroups(), SizeIs(0));
+    model.Close();
+    for (auto& [id, gdef] : model.Opened()->subgroups())
+        EXPECT_EQ(gdef->cdef, wall);
+}
+
+// While a component is only in the history, the group in it that was open closes.
+TEST_F(Groups, StandWhereTheyStoodWhenTheirComponentComesBack)
+{
+    MakeSquareGroup();
+    Run({PickGroup(Group()->group_id), Move({4, 0, 0}, 1)});
+    RecordList both;
+    for (auto& [id, gdef] : model.Opened()->subgroups())
+        both.push_back(PickGroup(id));
+    both.push_back(Simple("edit_make_component"));
+    Run(both);
+    Run({PickGroup(Group()->group_id), Move({0, 0, 9}, 1)});
+
+    model.Open(model.Opened()->subgroups().begin()->first);
+    model.Open(model.Opened()->subgroups().begin()->first);
+    const std::string drawn = ModelDump(model);
+    auto rename = NewRecord<KRenameComponent>();
+    rename->name = "Component#1";
+    rename->new_name = "Door";
+    model.Run({rename});
+    model.Run({Line({2, 1, 5}, {3, 1, 5})});
+    model.Undo(2);
+    EXPECT_EQ(ModelDump(model), drawn);
+}
+
 TEST_F(Groups, AreFoundByTheirNameAlone)
 {
     MakeSquareGroup();
