@@ -10,6 +10,7 @@
 #include "engine/platform/Net.h"
 #include "engine/platform/Numbers.h"
 #include "engine/platform/Preferences.h"
+#include "standalone/StandaloneHandler.h"
 #include "vrui/MessageBoxDialog.h"
 #include "vrui/PopupDialogCanvas.h"
 
@@ -272,8 +273,11 @@ void CloudModelDlg::ClickOpenCloudModel(const ModelDesc& model, bool confirmed)
         };
         return MessageBoxDialog::OpenMessageBoxDialog(box);
     }
-    CloudIdentity::OpenCloudModel(model);
-    object->Get<PopupDialog>()->DoCloseDialog();
+    StandaloneHandler::SaveAndLeave([dialog = Ref(this), model] {
+        CloudIdentity::OpenCloudModel(model);
+        if (dialog)
+            dialog->object->Get<PopupDialog>()->DoCloseDialog();
+    });
 }
 
 // ── The account ──

@@ -6,6 +6,7 @@
 #include "core/Trimmed.h"
 #include "engine/platform/Text.h"
 #include "link/NetworkConn.h"
+#include "standalone/StandaloneHandler.h"
 #include "vrui/KeyboardVRInput.h"
 #include "vrui/MessageBoxDialog.h"
 
@@ -108,6 +109,16 @@ void CollabCode::EnterText()
     }
     const float grey = CollabSession::ValidCode(field.Value()) ? WHOLE : UNFINISHED;
     goButtonText->color = {grey, grey, grey, 1};
+}
+
+void CollabCode::GoClicked()
+{
+    if (!CollabSession::ValidCode(codeInputField->Value()))
+        return Join({}); // which says what a code is
+    StandaloneHandler::SaveAndLeave([panel = Ref(this)] {
+        if (panel)
+            panel->Join({});
+    });
 }
 
 void CollabCode::Join(const CollabSession::Entrance& entrance)

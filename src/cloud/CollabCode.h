@@ -27,7 +27,7 @@ public:
 
     void JoinWithCode(const std::string& code) override; // a desktop sent it
     void EnterText();                                    // the field has changed
-    void GoClicked() { Join({}); }
+    void GoClicked();
     void HintInPopupDialogShowing() override;
     void OnPressedEnter(engine::Ref<engine::InputField> field) override;
 

@@ -232,7 +232,7 @@ void LocalFiles::ShowLocalFileMenu(const LocalFileDesc& fdesc)
 
 void LocalFiles::ClickOpenLocalFileDesc(const LocalFileDesc& fdesc)
 {
-    Hub().IssueAutoSave([filename = fdesc.filename.string()] {
+    StandaloneHandler::SaveAndLeave([filename = fdesc.filename.string()] {
         std::make_shared<StandaloneHandler>()->LoadStandaloneModel(filename);
         CollabSession::Stop(); // or one that hasn't begun yet would replace the file
     });
@@ -240,7 +240,7 @@ void LocalFiles::ClickOpenLocalFileDesc(const LocalFileDesc& fdesc)
 
 void LocalFiles::NewFileClick()
 {
-    Hub().IssueAutoSave([] {
+    StandaloneHandler::SaveAndLeave([] {
         if (std::make_shared<StandaloneHandler>()->NewStandaloneModel())
             CollabSession::Stop();
     });

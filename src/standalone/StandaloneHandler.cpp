@@ -214,9 +214,12 @@ void StandaloneHandler::Th_SaveFile(const std::string& filename, bool auto_save,
                                     const std::function<void()>& save_completed)
 {
     const IdentityToken state = state_marker;
+    const bool is_open_file = filename == local_filename(); // or a copy under another name
     if (auto_save) {
-        if (saved_state_marker.load() == state)
+        if (saved_state_marker.load() == state) {
+            last_save_failed = false;
             return;
+        }
         engine::Log::Info("auto-saving " + filename);
     }
     std::string failure;
@@ -226,8 +229,7 @@ void StandaloneHandler::Th_SaveFile(const std::string& filename, bool auto_save,
         if (!model->textures_complete)
             throw std::runtime_error("partially-loaded model cannot be saved (!textures_complete)");
         Offered<IModelFiles>()->Th_Save(model, filename);
-        // A copy under another name doesn't save the open file.
-        if (filename == local_filename())
+        if (is_open_file)
             saved_state_marker = state;
     } catch (const SaveFailureShown& known) {
         failure = known.what();
@@ -237,6 +239,8 @@ void StandaloneHandler::Th_SaveFile(const std::string& filename, bool auto_save,
         failure = error.what();
     }
     const bool saved = !shown && failure.empty();
+    if (is_open_file)
+        last_save_failed = !saved;
     if (saved && auto_save)
         return;
     SceneLoader::OneShotEvent([=] {
@@ -278,6 +282,24 @@ void StandaloneHandler::SaveExistingModelToLocalFile()
                     Path(path).stem().string() + "'");
         if (go_on_in_copy && TheModel().geometry == saved.lock())
             std::make_shared<StandaloneHandler>()->LoadStandaloneModel(path);
+    });
+}
+
+void StandaloneHandler::SaveAndLeave(std::function<void()> open_other)
+{
+    auto handler = std::dynamic_pointer_cast<StandaloneHandler>(Hub().StandaloneHandler());
+    if (!handler)
+        return open_other();
+    Hub().IssueAutoSave([handler, open_other = std::move(open_other)] {
+        if (!handler->last_save_failed)
+            return open_other();
+        MessageBoxRequest box;
+        box.title = "Not saved";
+        box.is_red = true;
+        box.text = "The last changes can't be saved. Open the other model all the same?";
+        box.force_ok_text_with_cancel = "Open";
+        box.click_ok = [open_other](int) { open_other(); };
+        NetworkConn::ShowMessageBox(std::move(box));
     });
 }
 

@@ -32,6 +32,9 @@ public:
     // False, with a warning: another model has come, or there is no name.
     bool StartSavingFile(bool auto_save, const std::string& save_explanation);
     static std::optional<bool> AnyUnsavedChanges(); // none: the model is being changed
+    // For a person who opens another model: saves this one first. When that fails, they are asked
+    // whether they stay. Another one than a local model is left at once.
+    static void SaveAndLeave(std::function<void()> open_other);
     // Something has changed that the file holds and no edit is about: its units.
     void ChangedWithoutEdit();
 
@@ -76,7 +79,8 @@ private:
     bool components_changed = true; // maybe, since then
 
     std::atomic<bool> file_was_deleted = false;
-    mutable std::mutex filename_lock; // guards the next one
+    std::atomic<bool> last_save_failed = false; // of the open file
+    mutable std::mutex filename_lock;           // guards the next one
     std::string _local_filename;
 };
 

@@ -295,6 +295,41 @@ TEST_F(FirstScreen, StoresTheUnitsThatAFileIsGiven)
                 HasSubstr(R"("name":"length_format","v":[3])"));
 }
 
+// A folder in the place of the file that a save begins with stands for a full disk.
+TEST_F(FirstScreen, AsksBeforeItLeavesWhatCantBeSaved)
+{
+    const engine::Path models = folder.path / "documents" / "Quorvane";
+    auto headset = Start({"local_model=new", "unity_cloud_model_dlg_page=3",
+                          "unity_collaboration_code=000000000"});
+    headset->Frames(150);
+    std::filesystem::create_directories(models / "Untitled 1.quorvane.new" / "full");
+    headset->Take("T_Pencil");
+    headset->Tip({0, 1, 0.6});
+    headset->Drag({0.4, 1, 0.6});
+    auto answer = [&](const char* button) {
+        ASSERT_TRUE(headset->Shows("Failed to save"));
+        headset->PressLine("OK");
+        ASSERT_TRUE(headset->Shows("Open the other model all the same?"));
+        headset->PressLine(button);
+        headset->Frames(60);
+    };
+    auto new_file = [&] {
+        headset->Press("On this headset");
+        headset->PressObject("Knob");
+        headset->Press("new local file");
+    };
+    headset->OpenMainMenu();
+    new_file();
+    answer("Cancel");
+    headset->Press("Collaborate");
+    headset->Press("Go");
+    answer("Cancel");
+    EXPECT_EQ(engine::ListFiles(models, ".quorvane").size(), 1);
+    new_file();
+    answer("Open");
+    EXPECT_TRUE(std::filesystem::exists(models / "Untitled 2.quorvane"));
+}
+
 TEST_F(FirstScreen, LeavesTheSessionThatHasntBegunForAFile)
 {
     auto headset = Start({"unity_cloud_model_dlg_page=2", "unity_collaboration_code=000000000"});
