@@ -207,11 +207,71 @@ void C_Material::NewMaterial(BaseContentEdit& cedit, const std::string& old_name
     cedit.RecordExtraTransaction(std::make_shared<TellNewMaterial>(name), false);
 }
 
+namespace {
+// Puts the default material in the place of another one, wherever that is when its turn comes.
+class TakeMaterialOff final : public SubTransaction {
+public:
+    TakeMaterialOff(std::string name, std::shared_ptr<SourceMaterial> default_material)
+        : name(std::move(name)), default_material(std::move(default_material))
+    {
+    }
+    SubTransactionRef Apply(IOpEditorCallback& callback) override
+    {
+        SubTransactionRef all;
+        for (const CDefRef& cdef : callback.Th_EnumAllCDefs())
+            all = std::move(all) + TakeOff(cdef);
+        return all ? all->Apply(callback) : nullptr;
+    }
+
+private:
+    bool IsIt(const std::shared_ptr<SourceMaterial>& material) const
+    {
+        return material && !material->is_default_material && material->name == name;
+    }
+    SubTransactionRef TakeOff(const CDefRef& cdef) const // none: it isn't there
+    {
+        FaceEdgeList faces;
+        std::vector<int> ids; // the same before and after
+        for (const FaceEdgeRef& fedef : cdef->FacesEdges()) {
+            const FaceDefinition* face = fedef->IfFace();
+            if (!face || (!IsIt(face->mat1) && !IsIt(face->mat2)))
+                continue;
+            const FaceRef plain = ContentEdit::Duplicate(*face);
+            plain->entity_id = face->entity_id;
+            for (auto* side : {&plain->mat1, &plain->mat2})
+                if (IsIt(*side))
+                    *side = default_material;
+            faces.push_back(plain);
+            ids.push_back(face->entity_id);
+        }
+        FacesEdgesTransaction::GroupChanges groups;
+        for (auto& [id, gdef] : cdef->subgroups())
+            if (IsIt(gdef->material)) {
+                const GroupRef plain = ContentEdit::Replacement(*gdef);
+                plain->group_id = id;
+                plain->material = default_material;
+                groups.emplace_back(id, plain);
+            }
+        if (faces.empty() && groups.empty())
+            return nullptr;
+        return std::make_shared<FacesEdgesTransaction>(
+            cdef, std::move(faces), std::move(ids),
+            groups.empty() ? std::nullopt : std::optional(std::move(groups)));
+    }
+
+    const std::string name;
+    const std::shared_ptr<SourceMaterial> default_material;
+};
+} // namespace
+
 void C_Material::DeleteMaterial(BaseContentEdit& cedit, const std::string& name)
 {
     std::vector<CMat> table = cedit.GetMaterialsList();
-    if (std::erase_if(table, [&](const CMat& material) { return material.name == name; }) > 0)
-        SetTable(cedit, std::move(table));
+    if (std::erase_if(table, [&](const CMat& material) { return material.name == name; }) == 0)
+        return;
+    cedit.RecordExtraTransaction(
+        std::make_shared<TakeMaterialOff>(name, cedit.GetSourceMaterial("")), false);
+    SetTable(cedit, std::move(table));
 }
 
 // ── Display names ──

@@ -21,7 +21,8 @@ struct C_Material {
 
     // A copy has no picture. Empty: a new white one.
     static void NewMaterial(BaseContentEdit& cedit, const std::string& old_name);
-    static void DeleteMaterial(BaseContentEdit& cedit, const std::string& name); // faces keep it
+    // What has it gets the default one.
+    static void DeleteMaterial(BaseContentEdit& cedit, const std::string& name);
     static void ColorMaterial(BaseContentEdit& cedit, const std::string& name, uint32_t colrgb,
                               float alpha); // without texture
     static void RenameMaterial(BaseContentEdit& cedit, const std::string& name,

@@ -176,34 +176,40 @@ TEST_F(Painting, ANewMaterialIsToldByItsNameOnce)
     InboundCommands::Fill("new_mat", {});
 }
 
-// The table alone changes: a face that is painted with what has left it still shows it.
-TEST_F(Painting, ADeletedMaterialStaysOnItsFaces)
+// As the next file says it. In the group that is open, too, in which something is selected.
+TEST_F(Painting, ADeletedMaterialLeavesWhatHadItAndComesBackByUndo)
 {
     Add("red", "Red");
     Add("blue", "Blue");
-    Run({Face({{0, 0, 0}, {1, 0, 0}, {1, 0, 1}, {0, 0, 1}})});
     auto paint = NewRecord<KPaint>();
     paint->matname = "red";
+    Run({Face({{0, 0, 0}, {1, 0, 0}, {1, 0, 1}, {0, 0, 1}})});
     Run({Pick(Faces().at(0)), paint});
-    const auto red = model.materials[0];
-    const auto definition = Table().at(0).qdef;
-    auto expect = [&](const char* when, const std::vector<std::string>& names) {
-        SCOPED_TRACE(when);
-        ASSERT_THAT(Faces(), SizeIs(1));
-        EXPECT_EQ(Faces()[0]->mat1, red);
-        std::vector<std::string> in_table;
-        for (const CMat& material : Table())
-            in_table.push_back(material.name);
-        EXPECT_EQ(in_table, names);
+    Run({Pick(Faces().at(0)), Simple("edit_make_group")});
+    Run({PickGroup(Group()->group_id), paint});
+    const int group = Group()->group_id;
+    Run({PickGroup(group), Move({5, 0, 0}, 1)});
+    auto with_red = [&] {
+        int count = 0;
+        for (auto& cdef : model.Definitions()) {
+            for (auto& [id, gdef] : cdef->subgroups())
+                count += gdef->material == model.materials[0];
+            for (auto& fedef : cdef->FacesEdges())
+                count += AsKind<FaceDefinition>(fedef)->mat1 == model.materials[0];
+        }
+        return count;
     };
-    expect("painted", {"red", "blue"});
-    model.Run({For<KDeleteMaterial>("red")});
-    expect("deleted", {"blue"});
+    EXPECT_EQ(with_red(), 3);
+
+    model.Open(group);
+    const RecordList deletion{Pick(Faces().at(0)), Simple("edit_save_old_selection"),
+                              For<KDeleteMaterial>("red")};
+    Run(deletion);
+    EXPECT_EQ(with_red(), 0);
+    EXPECT_THAT(Table(), SizeIs(1));
     model.Undo();
-    expect("undone", {"red", "blue"});
-    EXPECT_EQ(Table().at(0).qdef, definition);
-    model.Redo();
-    expect("done again", {"blue"});
+    EXPECT_EQ(with_red(), 3);
+    EXPECT_EQ(Table().at(0).name, "red");
 }
 
 TEST_F(Painting, PaintsThePickedSides)
