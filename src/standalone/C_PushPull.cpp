@@ -36,11 +36,27 @@ static FaceRef WallOn(const SymEdge& edge, const Vector3d& way)
         AffineSpace::Plane::FromPointAndNormal(edge.v1, normal));
 }
 
+static bool HangsOnOthers(const ContentEdit& cedit, const FaceDefinition& face)
+{
+    const std::vector<SymEdge> edges = face.EnumEdges();
+    return std::ranges::any_of(edges, [&](const SymEdge& edge) {
+        return cedit.bvh_vertex_tree()
+                   .GetFedefsAroundEdge<FaceDefinition>(edge.v1, edge.v2)
+                   .size() > 1;
+    });
+}
+
 void C_PushPull::Copy(ContentEdit& cedit, const FaceRef& face, const FaceRef& moved) const
 {
-    C_AddFace::InsertNewFace(cedit, ContentEdit::Reverse(*moved), nullptr);
+    // By itself it becomes the floor of a body, which looks outwards as others do.
+    const bool is_floor = distance > 0 && !HangsOnOthers(cedit, *face);
+    if (is_floor) {
+        cedit.RemoveFaceEdgeDefinition(face);
+        cedit.AddFaceEdgeDefinition(ContentEdit::Reverse(*face));
+    }
+    C_AddFace::InsertNewFace(cedit, is_floor ? moved : ContentEdit::Reverse(*moved), nullptr);
     for (const SymEdge& edge : face->EnumEdges())
-        if (auto wall = WallOn(edge.Reverse(), face->plane.normal * distance))
+        if (auto wall = WallOn(is_floor ? edge : edge.Reverse(), face->plane.normal * distance))
             C_AddFace::InsertNewFace(cedit, wall, nullptr);
 }
 

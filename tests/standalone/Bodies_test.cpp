@@ -79,6 +79,16 @@ TEST_F(Bodies, GrowOnAFaceThatStays)
     EXPECT_EQ(FaceAt({3, 3, 3})->plane.normal, Vector3d::down); // inwards, like the old top
 }
 
+TEST_F(ModellingTest, ABodyMadeOfOneFaceLooksOutwards)
+{
+    Run({Face({{0, 0, 0}, {1, 0, 0}, {1, 0, 1}, {0, 0, 1}})});
+    for (double distance : {2, -2}) {
+        Run({PushPull(Faces().at(0), distance, true)});
+        EXPECT_NEAR(Volume(), 2, 1e-9);
+        model.Undo();
+    }
+}
+
 TEST_F(Bodies, AreStretchedByWhatMoves)
 {
     struct Case {
