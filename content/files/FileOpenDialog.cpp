@@ -1,4 +1,4 @@
-// The browser of the desktop's files: folders on the left, the content of one on the right.
+// The browser for pictures: folders on the left, the content of one on the right.
 
 #include "files/FileOpenDialog.h"
 #include "content/vrui/Parts.h"
@@ -106,5 +106,6 @@ ENGINE_TEMPLATE("Dialogs/FileOpenDialog", [](SceneObject& root) {
         AddAdvice(right, "Not Enabled",
                   "Your desktop doesn't show its files yet.\n\nAllow it in the settings of the "
                   "Quorvane extension there, then open this window again.");
+    dialog->noPictures = AddAdvice(right, "No Pictures", "There are no pictures in this folder.");
 })
 static const bool FILE_BROWSER = AddDialog("Dialogs/FileOpenDialog");

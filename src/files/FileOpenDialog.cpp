@@ -1,6 +1,7 @@
 #include "files/FileOpenDialog.h"
 
 #include "core/SceneLoader.h"
+#include "engine/platform/Files.h"
 #include "engine/platform/Text.h"
 #include "link/NetworkConn.h"
 #include "vrui/PopupDialogsContainer.h"
@@ -43,7 +44,57 @@ void FileOpenDialog::AddExtraButtons(const std::vector<ExtraButton>& buttons)
                                  directoriesBelow->OffsetMax() - Vector2(0, height));
 }
 
-// ── The desktop lists its files ──
+// ── Listing ──
+
+namespace {
+
+bool IsPicture(const Path& file)
+{
+    const std::string ending = FoldCase(file.extension().string());
+    return ending == ".png" || ending == ".jpg" || ending == ".jpeg";
+}
+
+// Of the headset's documents, in the words of a desktop's answer.
+QCommand ListOwnFolder(const Path& folder)
+{
+    QCommand listing;
+    auto add = [](std::vector<std::string>& list, const std::string& flags, const Path& path) {
+        list.insert(list.end(), {flags, path.string(), path.filename().string()});
+    };
+    const Path top = DocumentsFolder();
+    Path on_the_way = top;
+    std::string indent;
+    add(listing.history, folder == top ? "c" : "", top);
+    if (folder != top)
+        for (const Path& step : folder.lexically_relative(top)) {
+            on_the_way /= step;
+            indent += '>';
+            add(listing.history, indent + (on_the_way == folder ? "c" : ""), on_the_way);
+        }
+
+    std::vector<Path> folders, pictures;
+    try {
+        for (const auto& entry : std::filesystem::directory_iterator(folder))
+            if (entry.path().filename().string().starts_with('.'))
+                continue;
+            else if (entry.is_directory())
+                folders.push_back(entry.path());
+            else if (IsPicture(entry.path()))
+                pictures.push_back(entry.path());
+    } catch (const std::filesystem::filesystem_error&) { // it has gone, or isn't ours to read
+        Log::Exception();
+    }
+    for (auto& [list, flags] : {std::pair(&folders, "d"), std::pair(&pictures, "")}) {
+        std::ranges::stable_sort(*list, [](const Path& a, const Path& b) {
+            return CompareText(a.filename().string(), b.filename().string()) < 0;
+        });
+        for (const Path& path : *list)
+            add(listing.names, flags, path);
+    }
+    return listing;
+}
+
+} // namespace
 
 void FileOpenDialog::RefreshView(const std::string& path)
 {
@@ -51,16 +102,19 @@ void FileOpenDialog::RefreshView(const std::string& path)
     filesView->SetPosition({0, 1});
     waitIcon->SetActive(true);
     auto hub = SceneLoader::Get<NetworkConn>();
-    // The headset's own engine knows no files of a desktop.
-    if (hub->IsConnectedForEdits() && !hub->IsStandaloneEditing()) {
+    const bool is_local = hub->IsStandaloneEditing();
+    if (hub->IsConnectedForEdits() && !is_local) {
         auto list_files = NewRecord<KListFiles>();
         list_files->path = path;
         hub->ExecuteOperations({list_files}, true);
         return;
     }
-    SceneLoader::OneShotEvent([dialog = Ref(this)] {
+    std::optional<QCommand> listing;
+    if (is_local)
+        listing = ListOwnFolder(path.empty() ? DocumentsFolder() : Path(path));
+    SceneLoader::OneShotEvent([dialog = Ref(this), listing = std::move(listing)] {
         if (dialog)
-            dialog->CmdListFiles(nullptr);
+            dialog->CmdListFiles(listing ? &*listing : nullptr);
     });
 }
 
@@ -97,6 +151,7 @@ void FileOpenDialog::CmdListFiles(const QCommand* reply)
     waitIcon->SetActive(false);
     notConnectedToSketchup->SetActive(!reply);
     enableMeInSketchup->SetActive(reply && !is_listing);
+    noPictures->SetActive(is_listing && reply->names.empty());
     directories->ClearItemsList();
     files->ClearItemsList();
     if (!is_listing)

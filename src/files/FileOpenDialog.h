@@ -1,6 +1,7 @@
 #pragma once
-// Lets the person pick a picture on the desktop computer: its folders on the left, what is in the
-// current one on the right. The desktop lists one folder at a time.
+// Lets the person pick a picture: on the left the folders, what is in the current one on the right.
+// The desktop lists its files, one folder at a time. For a local model it is the headset's own
+// documents.
 //
 //     FileOpenDialog::OpenFileOpenDialog(
 //         ctrl, "Texture image file", [material](const std::string& path) { … }, context,
@@ -24,12 +25,13 @@ public:
         std::string text;
         std::function<void()> action;
     };
-    // Browsers for the same purpose share one. Each begins in the desktop's default folder so far.
+    // Browsers for the same purpose share one. Each begins in the default folder so far.
     struct FolderContext {
         std::string last_seen_directory;
         static FolderContext NewPictureContext() { return {}; }
     };
-    // At most once, with the picture's path on the desktop. The browser closes by itself.
+    // At most once, with the picture's path: on the desktop, or for a local model on the headset.
+    // The browser closes by itself.
     using AcceptFileName = std::function<void(const std::string& path)>;
 
     static void OpenFileOpenDialog(engine::Ref<Controller> ctrl, const std::string& title,
@@ -54,7 +56,8 @@ public:
     engine::Ref<MaskVerticalLazyList> directories, files;
     engine::Ref<ListLine> directoryLine, folderLine, pictureLine; // samples
     engine::Ref<engine::SceneObject> waitIcon;
-    engine::Ref<engine::SceneObject> enableMeInSketchup, notConnectedToSketchup; // hints
+    engine::Ref<engine::SceneObject> enableMeInSketchup, notConnectedToSketchup,
+        noPictures; // hints
     float indentationWidth = 30, extraSpacingHeight = 24, buttonHeight = 94;
 
 private:
@@ -76,6 +79,6 @@ private:
 BOOST_DESCRIBE_STRUCT(FileOpenDialog, (PopulationDlg),
                       (titleText, extraButtons, directoriesBelow, extraButtonSample, filesView,
                        directories, files, directoryLine, folderLine, pictureLine, waitIcon,
-                       enableMeInSketchup, notConnectedToSketchup, indentationWidth,
+                       enableMeInSketchup, notConnectedToSketchup, noPictures, indentationWidth,
                        extraSpacingHeight, buttonHeight))
 BOOST_DESCRIBE_STRUCT(FileOpenDialog::KListFiles, (KBase), (cmd, path))

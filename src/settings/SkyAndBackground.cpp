@@ -114,8 +114,16 @@ void SettingsRendering::UseSkyboxFile(const std::string& path)
     auto get_file = NewRecord<KGetFile>();
     get_file->name = std::string(FOR_THE_SKY) + path;
     get_file->filename = path;
-    if (SceneLoader::Get<NetworkConn>()->ExecuteOperations({get_file}, true))
+    auto hub = SceneLoader::Get<NetworkConn>();
+    const bool is_local = hub->IsStandaloneEditing();
+    if (is_local || hub->ExecuteOperations({get_file}, true))
         *_awaited_sky = get_file->name;
+    if (!is_local)
+        return;
+    QCommand own_file; // of the headset, as a desktop answers
+    own_file.name = get_file->name;
+    Guarded([&] { own_file.rawdata = RawBytes(ReadFile(path)); });
+    GetSkyboxFile(own_file);
 }
 
 void SettingsRendering::GetSkyboxFile(const QCommand& cmd)

@@ -478,9 +478,12 @@ TEST_F(ModelFileTest, AMappingSurvivesAPictureThatCannotBeRead)
     EXPECT_EQ(Content(), arrived);
 }
 
-TEST_F(ModelFileTest, TheDesktopsFilesAreOutOfReachOfALocalModel)
+TEST_F(ModelFileTest, APictureForALocalModelIsChosenAmongTheHeadsetsOwn)
 {
     Open(Write("box.quorvane", peers::MakeBox()));
+    std::filesystem::create_directories(folder / "Holiday");
+    for (const char* name : {"b.JPG", "notes.txt", "Holiday/a.png"})
+        engine::SaveFile(folder / name, {});
     FileOpenDialog::OpenFileOpenDialog(&Hand(), "Picture", {}, {}, {});
     SettledFrames(3);
     const auto browser = PopupDialogsContainer::GetDialog<FileOpenDialog>();
