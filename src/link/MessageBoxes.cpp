@@ -1,5 +1,7 @@
 #include "link/MessageBoxes.h"
 
+#include <algorithm>
+
 #include "core/Offered.h"
 #include "core/SceneLoader.h"
 #include "link/NetworkConn.h"
@@ -20,8 +22,26 @@ void MessageBoxes::Open(const MessageBoxRequest& box)
         Log::Warning("No dialog can show \"" + box.title + "\": " + box.text);
 }
 
+static std::string Words(const MessageBoxRequest& box)
+{
+    return box.title + "\n" + box.text;
+}
+
+// Every minute a full disk says the same. A question isn't dropped: somebody waits for the answer.
+bool MessageBoxes::IsStillToBeRead(const MessageBoxRequest& box) const
+{
+    if (box.click_ok || box.click_yes_no)
+        return false;
+    const std::string words = Words(box);
+    return (OneIsOpen() && open_words == words) ||
+           (pending && std::ranges::any_of(
+                           *pending, [&](const auto& other) { return Words(other) == words; }));
+}
+
 void MessageBoxes::Add(Ref<NetworkConn> hub, MessageBoxRequest box)
 {
+    if (IsStillToBeRead(box))
+        return;
     const bool running = pending.has_value();
     if (!running)
         pending.emplace();
@@ -37,6 +57,7 @@ Task MessageBoxes::ShowAll(Ref<NetworkConn> hub)
         if (!OneIsOpen() && hub->model_is_updating != true) {
             const MessageBoxRequest box = std::move(pending->front());
             pending->pop_front();
+            open_words = Words(box);
             Guarded([&box] { Open(box); }); // one that fails must not keep the others away
             SceneLoader::OneShotEvent([hub] {
                 if (hub)

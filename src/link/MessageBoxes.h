@@ -1,6 +1,6 @@
 #pragma once
 // Message boxes, one after another. None opens while the model is being updated: it would hide what
-// the person waits for. Main thread.
+// the person waits for. What comes again while it is still to be read is told once. Main thread.
 
 #include <deque>
 #include <optional>
@@ -18,6 +18,8 @@ public:
     static void Open(const MessageBoxRequest& box); // at once
 
 private:
+    bool IsStillToBeRead(const MessageBoxRequest& box) const;
     engine::Task ShowAll(engine::Ref<NetworkConn> hub);
     std::optional<std::deque<MessageBoxRequest>> pending; // while their task runs
+    std::string open_words;                               // of the one that opened last
 };

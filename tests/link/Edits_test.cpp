@@ -205,6 +205,9 @@ TEST_F(Edits, MessageBoxesOpenOneAtATimeAndNeverDuringAnUpdate)
     show("1");
     show("fails to open");
     show("2");
+    show("2");
+    Frames(10);
+    show("1"); // is still open
     Frames(10);
     EXPECT_EQ(rooms.boxes, std::vector<std::string>{"1"});
     rooms.box_is_open = false;
