@@ -25,6 +25,32 @@ DefinitionBuilder::DefinitionBuilder(GeomBkgndThread& thread, const DefinitionRe
 {
 }
 
+// Edits here name what they change by its id. Where ids repeat, as those of curves and meshes do,
+// the first one keeps it.
+static void MakeIdsUnique(const std::vector<int*>& ids)
+{
+    std::vector<int> sorted;
+    sorted.reserve(ids.size());
+    for (const int* id : ids)
+        sorted.push_back(*id);
+    if (!std::ranges::is_sorted(sorted))
+        std::ranges::sort(sorted);
+    if (sorted.empty() || (sorted[0] > 0 && std::ranges::adjacent_find(sorted) == sorted.end()))
+        return; // the usual case
+
+    std::unordered_set<int> taken;
+    std::vector<int*> others;
+    for (int* id : ids)
+        if (*id <= 0 || !taken.insert(*id).second)
+            others.push_back(id);
+    int free = 1;
+    for (int* id : others) {
+        while (!taken.insert(free).second)
+            free++;
+        *id = free;
+    }
+}
+
 void DefinitionBuilder::Read()
 {
     if (skipped_content)
@@ -47,6 +73,16 @@ void DefinitionBuilder::Read()
     });
     (others.empty() ? content : others.back()).AddStandaloneEdges();
     content.Append(std::move(others));
+    if (thread.geometry.cgeometry && !incremental) {
+        std::vector<int*> ids, group_ids;
+        ids.reserve(content.faces_edges.size());
+        for (auto& fedef : content.faces_edges)
+            ids.push_back(&fedef->entity_id);
+        for (auto& placement : content.placements)
+            group_ids.push_back(&placement.entity_id);
+        MakeIdsUnique(ids);
+        MakeIdsUnique(group_ids);
+    }
 }
 
 void DefinitionBuilder::Apply()

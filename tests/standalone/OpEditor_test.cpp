@@ -4,6 +4,8 @@
 
 #include <gmock/gmock.h>
 
+#include "geometry/EntityStream.h"
+#include "geometry/GeomBkgndThread.h"
 #include "navigation/LessonManager1.h"
 #include "navigation/PhotoImageFrame.h"
 #include "standalone/C_Erase.h"
@@ -464,6 +466,24 @@ TEST_F(OpEditorTest, PicksWhatRecordsName)
               true);
     EXPECT_THAT(model.selected.faces, ElementsAre(content[0])); // an edge is no face
     EXPECT_THAT(model.UndoNames(), ElementsAre("edit"));        // nothing was changed
+}
+
+TEST_F(OpEditorTest, EditsAModelWhoseIdsRepeat)
+{
+    EntityStream stream;
+    stream.Polyline(7, -3, {{0, 2, 0}, {1, 2, 0}, {1, 2, 1}}).Square(1, 3);
+    stream.Group(20, 5).Group(20, 5, Vector3d{2, 0, 0});
+    auto& thread = *model.geometry->bkgnd_thread;
+    thread.RStartUpdate(std::vector<int>{0}, std::vector<double>(),
+                        GroupGeometry::Visibility::Regular,
+                        GeomBkgndThread::MaterialTable{model.default_material});
+    thread.RSetEntities(0, stream, {}, 0, "", {});
+    thread.RSetEntities(5, EntityStream().Square(), {}, 0, "", {});
+    thread.RFlush(false);
+    model.Settle();
+    EXPECT_THAT(model.Opened()->subgroups(), SizeIs(2));
+    Line({0, 1, 0}, {1, 1, 0});
+    CHECK_MODEL(model);
 }
 
 TEST_F(OpEditorTest, RefusesWhatItCannotDoAndWhatIsNoNumber)
