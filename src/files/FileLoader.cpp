@@ -39,6 +39,15 @@ std::shared_ptr<Geometry> ShownModel()
     return SceneLoader::Get<Model>()->geometry;
 }
 
+void ShowThatPartsMayLack(const Path& path)
+{
+    MessageBoxRequest box;
+    box.title = "Incomplete file";
+    box.text = "The file '" + path.string() +
+               "' doesn't say that its model is complete. You see what is there.";
+    NetworkConn::ShowMessageBox(std::move(box));
+}
+
 Task HandOver(Path path)
 {
     constexpr double SLICE = 1 / 18.0;               // seconds
@@ -60,6 +69,8 @@ Task HandOver(Path path)
         if (record->cmd == "clearmodel")
             expected = ShownModel();
     }
+    if (file.MayLackParts())
+        ShowThatPartsMayLack(path);
 }
 
 void ShowFailure(const Path& path, const std::string& reason)

@@ -15,6 +15,8 @@ int ModelFileReader::Bytes::Receive(std::span<uint8_t> input)
 
 std::unique_ptr<QCommand> ModelFileReader::Next()
 {
+    if (next)
+        return std::move(next);
     auto record = records.Next();
     if (!record) {
         if (!is_whole || records.whole_records != int64_t(bytes.file.Size()))
@@ -24,6 +26,13 @@ std::unique_ptr<QCommand> ModelFileReader::Next()
     if (!has_begun && record->cmd != "clearmodel")
         throw BadRecord("Invalid file format");
     has_begun = true;
+    has_model = has_model || record->cmd == "modelcomplete";
     is_whole = is_whole || record->cmd == "texturescomplete";
-    return record;
+    if (!is_whole || has_model)
+        return record;
+    next = std::move(record);
+    has_model = was_completed = true;
+    auto added = std::make_unique<QCommand>();
+    added->cmd = "modelcomplete";
+    return added;
 }

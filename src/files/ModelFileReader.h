@@ -16,6 +16,8 @@ public:
     explicit ModelFileReader(const engine::Path& path);
     // None at the end. BadRecord, with words for the person: this is no model, or it breaks off.
     std::unique_ptr<QCommand> Next();
+    // At the end: the file had no "modelcomplete", without which nothing shows. One was added.
+    bool MayLackParts() const { return was_completed; }
 
 private:
     struct Bytes : IBinaryConnection {
@@ -30,5 +32,6 @@ private:
 
     Bytes bytes;
     Demultiplexer records;
-    bool has_begun = false, is_whole = false;
+    bool has_begun = false, has_model = false, was_completed = false, is_whole = false;
+    std::unique_ptr<QCommand> next; // read already; none: it comes from the file
 };

@@ -353,6 +353,17 @@ TEST_F(ModelFileTest, AFileThatBreaksOffSaysSoAndHoldsNothingUp)
     Open(Write("box.quorvane", peers::MakeBox()));
 }
 
+TEST_F(ModelFileTest, AFileWithoutTheModelsEndShowsWhatIsThere)
+{
+    peers::Model box = peers::MakeBox();
+    std::erase_if(box.frames,
+                  [](const peers::Frame& frame) { return frame.record["cmd"] == "modelcomplete"; });
+    Open(Write("box.quorvane", box));
+    EXPECT_FALSE(Root().geometry->topggeom->gdef->cdef->FacesEdges().empty());
+    ASSERT_TRUE(FramesUntil([&] { return !boxes.shown.empty(); }));
+    EXPECT_THAT(boxes.shown[0], testing::EndsWith("You see what is there."));
+}
+
 TEST_F(ModelFileTest, NoCutGoesUnnoticed)
 {
     const Path path = Write("box.quorvane", peers::MakeBox());
@@ -487,8 +498,9 @@ TEST_F(ModelFileTest, APictureForALocalModelIsChosenAmongTheHeadsetsOwn)
     FileOpenDialog::OpenFileOpenDialog(&Hand(), "Picture", {}, {}, {});
     SettledFrames(3);
     const auto browser = PopupDialogsContainer::GetDialog<FileOpenDialog>();
-    EXPECT_TRUE(browser->notConnectedToSketchup->Active());
+    EXPECT_FALSE(browser->notConnectedToSketchup->Active());
     EXPECT_FALSE(browser->waitIcon->Active());
+    EXPECT_EQ(browser->files->ItemsCount(), 2); // the folder and the picture
     EXPECT_THAT(boxes.shown, testing::IsEmpty());
 }
 
