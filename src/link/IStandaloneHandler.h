@@ -10,6 +10,7 @@ class IStandaloneHandler {
 public:
     virtual ~IStandaloneHandler() = default;
     virtual void ExecuteOperations(const RecordList& operations) = 0;
+    virtual bool CanExecute(const KBase& operation) const { return true; }
     // Queues a save; false: there is nothing new to save.
     virtual bool IssueAutoSave() = 0;
     virtual void FileWasDeleted() {} // saves that wait don't run any more

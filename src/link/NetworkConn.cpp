@@ -206,6 +206,11 @@ bool NetworkConn::IsConnectedRemotely() const
     return cloud_conn && !cloud_conn->IsDisconnected();
 }
 
+bool NetworkConn::CanExecute(const KBase& operation) const
+{
+    return !standalone_handler || standalone_handler->CanExecute(operation);
+}
+
 std::shared_ptr<ISession> NetworkConn::IsConnectedCollaboratively() const
 {
     return local_conn && !local_conn->IsDisconnected() ? local_conn->mp_session() : nullptr;

@@ -85,6 +85,12 @@ public:
     // False when the extension is too old; then a box says so, unless `show_version` is empty.
     bool CheckRubyVersion(int64_t req_ruby_version, const std::string& show_version);
 
+    // Whether whoever takes the edits can do this one: the headset's own engine can't do all. For
+    // what people could press; it then says why it is grey.
+    bool CanExecute(const KBase& operation) const;
+    static constexpr const char* NOT_LOCALLY =
+        "This is not implemented so far\nwhen editing locally";
+
     // --- sending ---
     // False: nothing was sent. `report_errors`: the person reads why at the controller.
     bool ExecuteOperations(const RecordList& descriptions, bool report_errors);

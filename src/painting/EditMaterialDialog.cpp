@@ -146,7 +146,7 @@ void EditMaterialDialog::RefreshFlagsAndFinish()
     metalRoughInfo->object->SetActive(warn || (shown.custom_metal_rough && !high_quality));
     metalRoughInfo->override_hint =
         !warn                          ? ""
-        : Link().IsStandaloneEditing() ? "This is not implemented so far\nwhen editing locally"
+        : Link().IsStandaloneEditing() ? NetworkConn::NOT_LOCALLY
                                        : "The Quorvane extension inside SketchUp\ndoes not support "
                                          "editing these settings.\nPlease update it";
     auto finish = [&](SliderWithText& slider, float State::*value) {

@@ -146,6 +146,12 @@ void SettingsComponents::Fill(ListLine& line, const Component& comp, bool even, 
         if (page)
             page->ShowMenu(comp);
     };
+    if (!SceneLoader::Get<NetworkConn>()->CanExecute(
+            *NewRecord<T_PlaceComponent::KAddComponent1>())) {
+        line.SetColors(line.resting, line.resting); // a press does nothing
+        line.object->Add<HintInPopupDialog>()->hint = NetworkConn::NOT_LOCALLY;
+        return;
+    }
     line.onPointerDown = [page = Ref(this), line = Ref(&line), comp] {
         auto begin = [page, line, comp, ctrl = PopupDialogCanvas::most_recent_ctrl()] {
             if (page && ctrl)
@@ -226,10 +232,12 @@ SettingsComponents::Groups SettingsComponents::Instances(int cdef_id)
 void SettingsComponents::ShowMenu(const Component& comp)
 {
     using Item = PopupMenuItem;
-    const bool can_edit = SceneLoader::Get<NetworkConn>()->IsConnectedForEdits();
+    const auto hub = SceneLoader::Get<NetworkConn>();
+    const bool can_edit = hub->IsConnectedForEdits();
+    const bool knows_replacing = hub->CanExecute(*NewRecord<KReplaceInstances>());
     const size_t count = Instances(comp.id).size();
-    const bool can_replace =
-        can_edit && !SelectionQueries::EnumUnlockedSelectedComponentInstances().empty();
+    const bool can_replace = can_edit && knows_replacing &&
+                             !SelectionQueries::EnumUnlockedSelectedComponentInstances().empty();
     auto on_page = [page = Ref(this), comp](auto act) {
         return [page, comp, act] {
             if (page)
@@ -254,8 +262,9 @@ void SettingsComponents::ShowMenu(const Component& comp)
                             on_page([](SettingsComponents& page, const Component& comp) {
                                 page.ReplaceSelected(PopupDialogCanvas::most_recent_ctrl(), comp);
                             })),
-             "this changes the currently selected\ncomponent instance: it makes it use "
-             "this\ndefinition instead of its current one"),
+             !knows_replacing ? NetworkConn::NOT_LOCALLY
+                              : "this changes the currently selected\ncomponent instance: it makes "
+                                "it use this\ndefinition instead of its current one"),
     };
     StartTask(Ref<engine::Component>(this), ShowMenuCoroutine(items, false));
 }

@@ -38,6 +38,14 @@ NetworkConn& Link()
 {
     return *SceneLoader::Get<NetworkConn>();
 }
+bool ModelKnowsTags() // else the headset's own engine edits it
+{
+    return Link().CanExecute(*NewRecord<SettingsLayers::KAddLayer>());
+}
+bool CanEdit()
+{
+    return Link().IsConnectedForEdits() && ModelKnowsTags();
+}
 std::string& NotesLayer()
 {
     return Options::Current().current_notes_layer_name;
@@ -172,7 +180,7 @@ Task LayersWatch::CheckOnceLoaded()
 void SettingsLayers::PreparePanel()
 {
     constexpr float BETWEEN_LINES = 6, AFTER_FOLDER = 12, BEFORE_BUTTON = 14, INDENT = 54;
-    const bool can_edit = Link().IsConnectedForEdits(), own_layers = TheModel().cloud_layers;
+    const bool can_edit = CanEdit(), own_layers = TheModel().cloud_layers;
     list->ClearItemsList();
     const Ref<SettingsLayers> page = this;
     bool is_first = true;
@@ -198,6 +206,8 @@ void SettingsLayers::PreparePanel()
     else
         list->AddLine<Button>(addLayerPrefab, [can_edit](Button& button) {
             button.interactable = can_edit;
+            if (!ModelKnowsTags())
+                button.object->Add<HintInPopupDialog>()->hint = NetworkConn::NOT_LOCALLY;
             button.on_click.Add([] { AddLayer(nullptr); });
         });
 }
@@ -230,7 +240,7 @@ void SettingsLayers::FillLayer(LayerLine& line, const Layer& layer, bool is_firs
         line.notes->lit = MIGHT_BE;
     }
     line.notes->onPointerDown = [layer, is_first] { ChooseForNotes(layer, is_first); };
-    if (!Link().IsConnectedForEdits())
+    if (!CanEdit())
         std::erase(line.line->onlyTouched, line.group->object);
     line.group->onPointerDown = [page = Ref(this), whole = line.line, layer] {
         StartTask(page, ApplyLayer(page, PopupDialogCanvas::most_recent_ctrl(), whole, layer));
@@ -259,7 +269,7 @@ void SettingsLayers::ChangeLayerVisibility(bool is_first, const Layer& item, boo
         Link().ChangeVisibleLayers();
         return;
     }
-    if (is_first || !Link().IsConnectedForEdits())
+    if (is_first || !CanEdit())
         return;
     const char* op = visible ? "show" : "hide";
     RecordList edit;
@@ -298,13 +308,15 @@ void SettingsLayers::RenameLayer(const std::string& name)
 void SettingsLayers::ShowMenu(const Layer& layer)
 {
     using Item = PopupMenuItem;
-    const bool can_edit = Link().IsConnectedForEdits();
+    const bool can_edit = CanEdit();
     const std::string name = layer->name, chosen = NotesLayer();
     const bool can_change = can_edit && name != DEFAULT_LAYER;
     std::string target = "—";
     std::string from_here, to_here; // hints
     bool can_move = false;
-    if (!can_edit) {
+    if (!ModelKnowsTags()) {
+        from_here = to_here = NetworkConn::NOT_LOCALLY;
+    } else if (!can_edit) {
         from_here = to_here = "Cannot tag notes inside cloud models";
     } else if (chosen.empty()) {
         from_here = to_here = "Invalid current tag";

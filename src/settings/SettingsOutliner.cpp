@@ -177,8 +177,9 @@ void SettingsOutliner::Press(Ref<OutlinerLine> line, size_t index, Vector3 world
         update_pending = true;
         return;
     }
-    const bool can_move =
-        !pressed.on_path && SceneLoader::Get<NetworkConn>()->IsConnectedForEdits();
+    const auto hub = SceneLoader::Get<NetworkConn>();
+    const bool can_move = !pressed.on_path && hub->IsConnectedForEdits() &&
+                          hub->CanExecute(*NewRecord<KHierarchyMove>());
     SetItemBkgndState(line, index, can_move ? ItemBkgndState::Grab : ItemBkgndState::GrabLocked);
     moving_info = {.line = index, .movable = can_move, .detect_simple_click = Timed::time()};
     if (can_move)

@@ -27,6 +27,14 @@ NetworkConn& Link()
 {
     return *SceneLoader::Get<NetworkConn>();
 }
+bool ModelKnowsScenes() // else the headset's own engine edits it
+{
+    return Link().CanExecute(*NewRecord<T_PickNewScenes::KAddScene>());
+}
+bool CanEdit()
+{
+    return Link().IsConnectedForEdits() && ModelKnowsScenes();
+}
 
 void Send(RecordList edit, const T_Select::Apply& apply)
 {
@@ -110,9 +118,11 @@ void SettingsScenes::PreparePanel()
         ++index;
     }
     list->AddGap(BEFORE_BUTTON);
-    const bool can_add = !locked && Link().IsConnectedForEdits();
+    const bool can_add = !locked && CanEdit();
     list->AddLine<Button>(addScenesPrefab, [page, can_add](Button& button) {
         button.interactable = can_add;
+        if (!ModelKnowsScenes())
+            button.object->Add<HintInPopupDialog>()->hint = NetworkConn::NOT_LOCALLY;
         button.on_click.Add([page] { page->AddScenes(); });
     });
     if (addScenesTool->CurrentlyUsingThisTool())
@@ -160,7 +170,7 @@ void SettingsScenes::GoToScene(int scene_index)
         return;
     list->ScrollToBringItemIntoView(scene_index + 1); // the warehouse is the first line
     const Model::Scene scene = scenes[size_t(scene_index)];
-    if (!Link().IsConnectedForEdits()) {
+    if (!CanEdit()) {
         Navigation::TeleportCommand(scene);
         return;
     }
@@ -188,7 +198,7 @@ std::string SettingsScenes::_RemoveSuffixAuto(const std::string& name)
 void SettingsScenes::ShowMenu(int scene_index, const std::string& old_name)
 {
     using Item = PopupMenuItem;
-    const bool can_edit = Link().IsConnectedForEdits();
+    const bool can_edit = CanEdit();
     auto rename = [page = Ref(this), scene_index, old_name] {
         if (page)
             page->RenameScene(scene_index, old_name);

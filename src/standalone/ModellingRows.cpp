@@ -180,9 +180,10 @@ void PickLastCopied(ContentEdit& cedit)
         cedit.ClearSelection(std::make_shared<CSelection>(*cedit.last_copied));
 }
 
-void Simple(OpEditor& editor, const KSimpleCommand& record)
+using Command = void (*)(ContentEdit&);
+
+Command FindSimple(const KSimpleCommand& record) // null: none is called so
 {
-    using Command = void (*)(ContentEdit&);
     static const std::unordered_map<std::string_view, Command> commands{
         {"edit_delete", [](ContentEdit& cedit) { C_Erase().UpdateGeometry(cedit); }},
         {"edit_reverse", C_SelectMisc::ReverseFaces},
@@ -196,9 +197,15 @@ void Simple(OpEditor& editor, const KSimpleCommand& record)
         {"edit_pick_last_copied_entities", PickLastCopied},
     };
     auto command = commands.find(record.cmd);
-    if (command == commands.end())
+    return command == commands.end() ? nullptr : command->second;
+}
+
+void Simple(OpEditor& editor, const KSimpleCommand& record)
+{
+    const Command command = FindSimple(record);
+    if (!command)
         throw MissingOperation(record.cmd);
-    command->second(editor.CEdit());
+    command(editor.CEdit());
 }
 
 } // namespace
@@ -208,7 +215,9 @@ const OpEditor::Rows& ModellingRows()
     static const OpEditor::Rows rows{
         OpEditor::Row<T_Pencil::KAddEdge>("T_Pencil.KAddEdge", AddEdge),
         OpEditor::Row<T_Extrude::KAddFace>("T_Extrude.KAddFace", AddFace),
-        OpEditor::Row<KSimpleCommand>("KSimpleCommand", Simple),
+        OpEditor::Row<KSimpleCommand>(
+            "KSimpleCommand", Simple,
+            [](const KSimpleCommand& record) { return FindSimple(record) != nullptr; }),
         OpEditor::Row<KPickEdge>("T_Select.KPickEdge", PickEdge<KPickEdge>),
         OpEditor::Row<KPickNewEdge>("T_Move.KPickNewEdge", PickEdge<KPickNewEdge>),
         OpEditor::Row<KExplode>("T_Select.KExplode",

@@ -106,6 +106,15 @@ void OpEditor::DispatchAndExecute(const KBase& cmd)
     throw MissingOperation(CommandOf(cmd));
 }
 
+bool OpEditor::CanExecute(const KBase& record)
+{
+    for (auto* rows : {&EngineRows(), &ModellingRows()})
+        for (auto& row : *rows)
+            if (row.can_execute(record))
+                return true;
+    return false;
+}
+
 // ── Working copies ──
 
 ContentEdit& OpEditor::CEdit()

@@ -32,6 +32,7 @@ public:
 
     void Th_Perform();  // runs the list; tells the person, or the log, when it fails
     void PerformLoop(); // the same, but what fails throws
+    static bool CanExecute(const KBase& record); // any thread
 
     // ── For the rows ──
 
@@ -53,25 +54,36 @@ public:
     struct OpRow {
         std::string_view name;                                    // as messages say it
         std::function<bool(OpEditor&, const KBase&)> try_execute; // false: it is of another class
+        std::function<bool(const KBase&)> can_execute;
     };
     using Rows = std::vector<OpRow>;
     template <class K>
-    static OpRow Row(std::string_view name, std::function<void(OpEditor&, const K&)> execute)
+    static OpRow Row(
+        std::string_view name, std::function<void(OpEditor&, const K&)> execute,
+        std::function<bool(const K&)> can_execute = [](const K&) { return true; })
     {
-        return {name, [execute = std::move(execute)](OpEditor& editor, const KBase& record) {
+        return {name,
+                [execute = std::move(execute)](OpEditor& editor, const KBase& record) {
                     auto* its_own = dynamic_cast<const K*>(&record);
                     if (its_own)
                         execute(editor, *its_own);
                     return its_own != nullptr;
+                },
+                [can_execute = std::move(can_execute)](const KBase& record) {
+                    auto* its_own = dynamic_cast<const K*>(&record);
+                    return its_own && can_execute(*its_own);
                 }};
     }
     // The record is known, and the engine can't do it.
     template <class K>
     static OpRow Unsupported(std::string_view name)
     {
-        return Row<K>(name, [name](OpEditor&, const K&) {
-            throw std::runtime_error("not supported: " + std::string(name));
-        });
+        return Row<K>(
+            name,
+            [name](OpEditor&, const K&) {
+                throw std::runtime_error("not supported: " + std::string(name));
+            },
+            [](const K&) { return false; });
     }
 
     // ── For the engine's own rows ──

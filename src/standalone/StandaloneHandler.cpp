@@ -334,6 +334,11 @@ void StandaloneHandler::ExecuteOperations(const RecordList& descriptions)
         });
 }
 
+bool StandaloneHandler::CanExecute(const KBase& operation) const
+{
+    return OpEditor::CanExecute(operation);
+}
+
 // ── What the person sees ──
 
 void StandaloneHandler::PostForModel(std::function<void()> action) const

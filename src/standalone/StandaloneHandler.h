@@ -39,6 +39,7 @@ public:
     void ChangedWithoutEdit();
 
     void ExecuteOperations(const RecordList& descriptions) override;
+    bool CanExecute(const KBase& operation) const override;
     bool IssueAutoSave() override; // also when nothing has changed: the save then ends at once
     void FileWasDeleted() override;
 

@@ -223,8 +223,12 @@ TEST_F(OwnModel, TakesTheCommandsOnFacesAndEdges)
     Frames(60);
     EXPECT_EQ(NextUndo(), "Smooth edge"); // there were two steps
     Select(top);
-    Choose("hide selection");
-    EXPECT_TRUE(FindText("This operation (edit_hide) is not available yet"));
+    Menu();
+    const auto grey = FindText("hide selection");
+    ASSERT_TRUE(grey);
+    Tip(*grey);
+    Frames(80);
+    EXPECT_TRUE(FindText("This is not implemented so far"));
 }
 
 // The copies stand where they were shown, each as far from the last one.

@@ -380,13 +380,17 @@ std::vector<PopupMenuItem> T_Eraser::ToolMenuCommands(Controller&)
         };
     };
     std::vector<PopupMenuItem> items{
-        {"cut",
-         PopupMenuItem::ActionIf(SelectionQueries::AnyUnlockedSelection(), call(&T_Eraser::Cut)),
-         "Cut the selection and put\nit in an internal clipboard"},
-        {"paste in place",
-         PopupMenuItem::ActionIf(model().can_paste, call(&T_Eraser::PasteInPlace)),
-         "Paste the most recently cut object\nat its original location (but possibly\nnow inside a "
-         "different group)"},
+        T_Select::ForEdit(New::edit_clipboard_cut(),
+                          {"cut",
+                           PopupMenuItem::ActionIf(SelectionQueries::AnyUnlockedSelection(),
+                                                   call(&T_Eraser::Cut)),
+                           "Cut the selection and put\nit in an internal clipboard"}),
+        T_Select::ForEdit(
+            New::edit_clipboard_paste_in_place(),
+            {"paste in place",
+             PopupMenuItem::ActionIf(model().can_paste, call(&T_Eraser::PasteInPlace)),
+             "Paste the most recently cut object\nat its original location (but possibly\nnow "
+             "inside a different group)"}),
         PopupMenuItem::separator()};
     for (PopupMenuItem& item : HideMenuItems(true))
         items.push_back(std::move(item));
@@ -406,10 +410,13 @@ std::vector<PopupMenuItem> T_Eraser::HideMenuItems(bool can_edit)
             if (tool)
                 tool->UnhideAll();
         };
-        items.emplace_back("hide selection",
-                           PopupMenuItem::ActionIf(SelectionQueries::AnyUnlockedSelection(), hide));
-        items.emplace_back("unhide all", unhide_all,
-                           "Unhide all hidden geometry\n at the current level");
+        items.push_back(T_Select::ForEdit(
+            New::edit_hide(),
+            {"hide selection",
+             PopupMenuItem::ActionIf(SelectionQueries::AnyUnlockedSelection(), hide)}));
+        items.push_back(T_Select::ForEdit(
+            New::edit_unhide_all(),
+            {"unhide all", unhide_all, "Unhide all hidden geometry\n at the current level"}));
     }
     auto toggle_frames = [] {
         model().frameAroundGroups = !model().frameAroundGroups;

@@ -126,6 +126,15 @@ std::vector<PopupMenuItem> T_Select::SelectionToolMenuCommands(Controller& ctrl,
     return lines;
 }
 
+PopupMenuItem T_Select::ForEdit(const Record& edit, PopupMenuItem line)
+{
+    if (!SceneLoader::Get<NetworkConn>()->CanExecute(*edit)) {
+        line.on_click = {};
+        line.hint = NetworkConn::NOT_LOCALLY;
+    }
+    return line;
+}
+
 // What takes groups apart and puts them together.
 void T_Select::AddGroupLines(std::vector<PopupMenuItem>& lines, const Faces& faces,
                              const Edges& edges)
@@ -138,13 +147,14 @@ void T_Select::AddGroupLines(std::vector<PopupMenuItem>& lines, const Faces& fac
         const bool locked = single.locked;
         if (content.is_component_instance) {
             const bool shared = content.rendered_groups.All().size() > 1;
-            lines.emplace_back(
-                "make unique",
-                PopupMenuItem::ActionIf(
-                    shared && !locked, make(KSimpleCommand::edit_make_unique(), apply_make_unique)),
-                locked    ? "This component is locked"
-                : !shared ? "This component definition is only used by this instance"
-                          : "Make this component reference a new, unique definition");
+            const auto unique = KSimpleCommand::edit_make_unique();
+            lines.push_back(ForEdit(
+                unique,
+                {"make unique",
+                 PopupMenuItem::ActionIf(shared && !locked, make(unique, apply_make_unique)),
+                 locked    ? "This component is locked"
+                 : !shared ? "This component definition is only used by this instance"
+                           : "Make this component reference a new, unique definition"}));
         } else {
             lines.emplace_back("turn group into component", groupToComponentSprite, GREEN,
                                PopupMenuItem::ActionIf(
@@ -169,10 +179,11 @@ void T_Select::AddGroupLines(std::vector<PopupMenuItem>& lines, const Faces& fac
                            "Turn the selection into a new component");
     }
     if (edges.is_part_of_curve)
-        lines.emplace_back("explode curve",
-                           ForTool(*this, std::mem_fn(&T_Select::ExecuteExplodeCurve)),
-                           "SketchUp attaches these edges\ntogether into a curve, which Quorvane "
-                           "doesn't really support.\nThis command removes the curve");
+        lines.push_back(
+            ForEdit(KSimpleCommand::edit_explode_curve(),
+                    {"explode curve", ForTool(*this, std::mem_fn(&T_Select::ExecuteExplodeCurve)),
+                     "SketchUp attaches these edges\ntogether into a curve, which Quorvane "
+                     "doesn't really support.\nThis command removes the curve"}));
     if (CountSelectedGroups(false, false) > 0) {
         const int unlocked = CountSelectedGroups(false, true);
         lines.emplace_back(
@@ -182,10 +193,11 @@ void T_Select::AddGroupLines(std::vector<PopupMenuItem>& lines, const Faces& fac
             "Replace a group or component\nwith its constituent objects");
     }
     if (faces.count > 0 || CountSelectedGroups(true, true) > 0)
-        lines.emplace_back("intersect", intersectSprite, BLUE,
-                           ForTool(*this, std::mem_fn(&T_Select::ExecuteIntersect)),
-                           "Intersection of the selected faces,\neither between them or with "
-                           "the\nrest of the model");
+        lines.push_back(ForEdit(KSimpleCommand::edit_intersect(),
+                                {"intersect", intersectSprite, BLUE,
+                                 ForTool(*this, std::mem_fn(&T_Select::ExecuteIntersect)),
+                                 "Intersection of the selected faces,\neither between them or with "
+                                 "the\nrest of the model"}));
 }
 
 // What selects more, and what turns faces round.

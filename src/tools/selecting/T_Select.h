@@ -30,6 +30,8 @@ public:
     // One line that makes the selected edges soft and smooth, or takes that back. Without selected
     // edges there is none, unless it is forced: then it says what it is for.
     static std::vector<PopupMenuItem> GetSelectedEdgeOptions(bool force_menu_visible);
+    // The line, or a grey one that says why, where nobody can do this edit.
+    static PopupMenuItem ForEdit(const Record& edit, PopupMenuItem line);
     // `for_laser_selection`: with "deselect all".
     std::vector<PopupMenuItem> SelectionToolMenuCommands(Controller& ctrl,
                                                          bool for_laser_selection);
