@@ -2,8 +2,19 @@
 
 top=$(cd "$(dirname "${BASH_SOURCE[0]}")/.." && pwd)
 
-# install_packages LIST...: what the lists name and the system lacks. Of several packages in one line
-# the first is taken that this release of Debian has.
+# first_available NAME...: the first of these packages that this release of Debian has, if any
+first_available() {
+    local name
+    for name in "$@"; do
+        if [[ $(LC_ALL=C apt-cache policy "$name") == *"Candidate: "[^\(]* ]]; then
+            echo "$name"
+            return
+        fi
+    done
+}
+
+# install_packages LIST...: what the lists name and the system lacks. A line may name several
+# packages, of which the first is taken that there is.
 install_packages() {
     local -A installed
     local lacking=() missing=() name line
@@ -14,29 +25,30 @@ install_packages() {
         for name in $line; do
             [ -z "${installed[$name]:-}" ] || continue 2
         done
-        lacking+=("$line")
+        # A fresh system doesn't know yet what there is.
+        # shellcheck disable=SC2086
+        if compgen -G '/var/lib/apt/lists/*_Packages*' >/dev/null && [ -z "$(first_available $line)" ]; then
+            echo "This system has no package $line."
+        else
+            lacking+=("$line")
+        fi
     done < <(cd "$top" && grep -hv '^#' "$@")
     [ ${#lacking[@]} != 0 ] || return 0
 
+    echo "Packages are missing:" "${lacking[@]}"
     local as_root=()
     if [ "$(id -u)" != 0 ]; then
-        command -v sudo >/dev/null || { echo "Packages are missing: ${lacking[*]}"
-            echo "To install them needs root, and there is no sudo."; return 1; }
-        echo "Some packages are missing. To install them needs root, so sudo may ask for your password."
+        command -v sudo >/dev/null || { echo "To install them needs root, and there is no sudo."; return 1; }
+        echo "To install them needs root, so sudo may ask for your password."
         as_root=(sudo)
     fi
     "${as_root[@]}" apt-get update -q
     for line in "${lacking[@]}"; do
-        for name in $line; do
-            if apt-cache policy "$name" | grep -q '^  Candidate: [^(]'; then
-                missing+=("$name")
-                continue 2
-            fi
-        done
-        echo "This system has no package $line."
+        # shellcheck disable=SC2086
+        name=$(first_available $line)
+        if [ -n "$name" ]; then missing+=("$name"); else echo "This system has no package $line."; fi
     done
     [ ${#missing[@]} != 0 ] || return 0
-    echo "Installing Debian packages:" "${missing[@]}"
     "${as_root[@]}" env DEBIAN_FRONTEND=noninteractive \
         apt-get install -q -y --no-install-recommends "${missing[@]}"
 }
