@@ -96,18 +96,18 @@ ENGINE_TEMPLATE("Dialogs/MessageBoxDialog", [](SceneObject& root) {
     };
     auto yes = [](MessageBoxDialog& b) { b.ClickButtonYes(); };
     auto no = [](MessageBoxDialog& b) { b.ClickButtonNo(); };
+    auto cancel = [](MessageBoxDialog& b) { b.ClickButtonCancel(); };
     auto close = [](PopupDialog& dialog) { dialog.DoCloseDialog(); };
-    auto dialog = root.Get<PopupDialog>();
 
     auto single = row("OKButton", 260);
-    button(single, 0, 1, "OK", ButtonLook::Main)->on_click.Bind(dialog, close);
+    button(single, 0, 1, "OK", ButtonLook::Main)->on_click.Bind(root.Get<PopupDialog>(), close);
     auto answers = row("YesNoCancelButtons", 820);
     button(answers, 0, 3, "Yes", ButtonLook::Main)->on_click.Bind(box, yes);
     button(answers, 1, 3, "No", ButtonLook::Plain)->on_click.Bind(box, no);
-    button(answers, 2, 3, "Cancel", ButtonLook::Plain)->on_click.Bind(dialog, close);
+    button(answers, 2, 3, "Cancel", ButtonLook::Plain)->on_click.Bind(box, cancel);
     auto choice = row("OKCancelButtons", 620);
     button(choice, 0, 2, "OK", ButtonLook::Main)->on_click.Bind(box, yes);
-    button(choice, 1, 2, "Cancel", ButtonLook::Plain)->on_click.Bind(dialog, close);
+    button(choice, 1, 2, "Cancel", ButtonLook::Plain)->on_click.Bind(box, cancel);
     box->OKButton = single->object;
     box->YesNoCancelButtons = answers->object;
     box->OKCancelButtons = choice->object;

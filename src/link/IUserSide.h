@@ -26,6 +26,7 @@ struct MessageBoxRequest {
     // The hand that answered; -1: none
     std::function<void(int hand, bool yes)> click_yes_no;
     std::function<void(int hand)> click_ok;
+    std::function<void()> click_cancel; // none: Cancel only closes the box
     bool force_non_modal = false;
     std::string force_ok_text_with_cancel; // empty: as the callbacks say
     engine::Ref<engine::SceneObject> in_front_of;

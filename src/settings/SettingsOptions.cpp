@@ -220,6 +220,7 @@ bool MovementAdvice::InTutorial()
 // Comes again in the next run unless one of its buttons has been pressed.
 void MovementAdvice::Advise()
 {
+    auto was_read = [] { SettingsOptions::SetContinuousMovementOptionFlags(MovementFlags()); };
     NetworkConn::ShowMessageBox(
         {.title = "Welcome to Quorvane!",
          .text =
@@ -232,8 +233,8 @@ void MovementAdvice::Advise()
              "feature for the best experience.  The option 'continuous movement' is in the context "
              "menu for the teleport tool (B/Menu button), as well as in the Options page of the "
              "settings dialog box.",
-         .click_ok =
-             [](int) { SettingsOptions::SetContinuousMovementOptionFlags(MovementFlags()); },
+         .click_ok = [was_read](int) { was_read(); },
+         .click_cancel = was_read,
          .force_non_modal = true,
          .force_ok_text_with_cancel = "Got it!"});
 }

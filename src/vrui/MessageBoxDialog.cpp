@@ -56,6 +56,7 @@ void MessageBoxDialog::Fill(const Box& box)
     click_yes_no = box.click_yes_no;
     if (box.click_ok)
         click_yes_no = [click_ok = box.click_ok](Ref<Controller> ctrl, bool) { click_ok(ctrl); };
+    click_cancel = box.click_cancel;
 
     // A copy of its own rather than a block: that would win over the looks of touched and held
     // bars.
@@ -87,5 +88,12 @@ void MessageBoxDialog::ClickButtonYesNo(bool yes)
             if (answer)
                 answer(ctrl, yes);
         });
+    object->Get<PopupDialog>()->DoCloseDialog();
+}
+
+void MessageBoxDialog::ClickButtonCancel()
+{
+    if (click_cancel)
+        SceneLoader::OneShotEvent(click_cancel);
     object->Get<PopupDialog>()->DoCloseDialog();
 }

@@ -28,6 +28,7 @@ public:
         // no hand when the desktop's mouse gave it.
         std::function<void(engine::Ref<Controller> ctrl, bool yes)> click_yes_no;
         std::function<void(engine::Ref<Controller> ctrl)> click_ok; // OK and Cancel
+        std::function<void()> click_cancel;                         // none: it only closes the box
         bool force_non_modal = false;
         std::string force_ok_text_with_cancel; // empty: "OK"
         bool rich_text = false;
@@ -42,11 +43,13 @@ public:
 
     void ClickButtonYes() { ClickButtonYesNo(true); }
     void ClickButtonNo() { ClickButtonYesNo(false); }
+    void ClickButtonCancel();
 
 private:
     void ClickButtonYesNo(bool yes);
     void Fill(const Box& box);
     std::function<void(engine::Ref<Controller>, bool)> click_yes_no;
+    std::function<void()> click_cancel;
     engine::Owned<engine::Material> title_material;
 };
 BOOST_DESCRIBE_STRUCT(MessageBoxDialog, (engine::Component),

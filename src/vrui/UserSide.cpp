@@ -68,6 +68,7 @@ void UserSide::OpenMessageBox(const MessageBoxRequest& request)
         box.click_ok = [number, answer = request.click_ok](Ref<Controller> ctrl) {
             answer(number(ctrl));
         };
+    box.click_cancel = request.click_cancel;
     box.force_non_modal = request.force_non_modal;
     box.force_ok_text_with_cancel = request.force_ok_text_with_cancel;
     box.extra_wide = request.extra_wide;

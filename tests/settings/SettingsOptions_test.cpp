@@ -119,7 +119,12 @@ TEST_F(OptionsTest, TheAdviceOnMovingComesOnceAndIsRememberedWhenAnswered)
     EXPECT_EQ(rooms.boxes[0].force_ok_text_with_cancel, "Got it!");
     Frames(25);
     EXPECT_EQ(Stored("unity_continuous_movement"), "nothing");
-    rooms.boxes[0].click_ok(1);
-    Frames(25);
-    EXPECT_EQ(Stored("unity_continuous_movement"), "1");
+    const auto& box = rooms.boxes[0];
+    const std::function<void()> answers[] = {[&] { box.click_ok(1); }, box.click_cancel};
+    for (const auto& answer : answers) {
+        MessageBox::WriteRegistry("unity_continuous_movement", "");
+        answer();
+        Frames(25);
+        EXPECT_EQ(Stored("unity_continuous_movement"), "1");
+    }
 }

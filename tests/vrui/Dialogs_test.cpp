@@ -131,9 +131,9 @@ TEST_F(Dialogs, ABoxAnswersWhenItIsGone)
         bool yes_no;
     } cases[] = {{"Yes", "yes", true},
                  {"No", "no", true},
-                 {"Cancel", "", true},
+                 {"Cancel", "cancel", true},
                  {"Go on", "ok", false},
-                 {"Cancel", "", false}};
+                 {"Cancel", "cancel", false}};
     for (auto& c : cases) {
         std::string answer;
         auto note = [&](std::string text) {
@@ -144,6 +144,7 @@ TEST_F(Dialogs, ABoxAnswersWhenItIsGone)
             box.click_yes_no = [&](Ref<Controller>, bool yes) { note(yes ? "yes" : "no"); };
         else
             box.click_ok = [&](Ref<Controller> ctrl) { note(ctrl->index() == 1 ? "ok" : "left"); };
+        box.click_cancel = [&] { note("cancel"); };
         box.force_ok_text_with_cancel = "Go on";
         MessageBoxDialog::OpenInToolbar(box);
         Frames(2);
