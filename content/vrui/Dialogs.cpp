@@ -72,6 +72,7 @@ ENGINE_TEMPLATE("Dialogs/MessageBoxDialog", [](SceneObject& root) {
     constexpr float HEIGHT =
         2 * TITLE_HEIGHT + ABOVE_TEXT + BELOW_TEXT + BUTTON_HEIGHT + BELOW_BUTTONS;
     auto panel = BeginDialog(root, {900, HEIGHT}, {.modal = true});
+    root.Get<PopupDialog>()->isMessage = true;
     root.transform->SetLocalPosition({0, 1.4f, 0.8f}); // for boxes without hand and anchor
     auto bar = AddTitleBar(panel, "Title");
     auto box = root.Add<MessageBoxDialog>();

@@ -24,6 +24,7 @@ public:
     // --- set in the template ---
     bool isModal = false;                // the tools rest while it is open
     bool ifModalThenHideOverlays = true; // and what they have drawn is hidden
+    bool isMessage = false;              // nobody may have read it yet: a new model leaves it open
     float anchorFractionY =
         0.5f;               // the height that lands on the place: 0.5 the middle, 1 the top edge
     float anchorExtraY = 0; // upwards from there, in the root's units
@@ -54,4 +55,4 @@ private:
                                         bool menu_initially_pressed);
 };
 BOOST_DESCRIBE_STRUCT(PopupDialog, (engine::Component),
-                      (isModal, ifModalThenHideOverlays, anchorFractionY, anchorExtraY))
+                      (isModal, ifModalThenHideOverlays, isMessage, anchorFractionY, anchorExtraY))

@@ -100,7 +100,7 @@ Task PopupDialogCanvas::Live()
         co_return;
     std::function<bool()> model_came = [model] { return !model || model->geometry; };
     co_await Until(model_came);
-    if (pdlg)
+    if (pdlg && !pdlg->isMessage)
         pdlg->DoCloseDialog();
 }
 

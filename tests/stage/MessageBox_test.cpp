@@ -74,3 +74,18 @@ TEST_F(MessageBoxes, AHandClosesWhatTheDesktopSays)
     EXPECT_FALSE(Shows("Hello"));
     EXPECT_TRUE(WaitFor("Second"));
 }
+
+TEST_F(MessageBoxes, StayWhenANewModelComes)
+{
+    SendText("Hello", "Nobody has read this yet");
+    ASSERT_TRUE(WaitFor("Hello"));
+    for (int model = 1; model <= 2; ++model) { // the first one also ends the first screen
+        Load(peers::MakeBox());
+        Frames(20);
+        EXPECT_TRUE(Shows("Hello")) << "after " << model;
+    }
+    TipAt(CenterOf("OKButton"), 0);
+    TipAt(CenterOf("OKButton"), 1);
+    TipAt(CenterOf("Content"), 0);
+    EXPECT_FALSE(Shows("Hello"));
+}

@@ -391,7 +391,8 @@ void ToolDriver::LeaveClickMode()
     ShowUnlessKept();
     ToolBase::RemoveTextOnControllers();
     CancelOtherCtrlTeleport();
-    PopupDialog::CloseExistingTemporaryDialog(); // a keypad for a use that is over
+    if (auto open = PopupDialog::temporary_dialog(); open && !open->isMessage)
+        PopupDialog::CloseExistingTemporaryDialog(); // a keypad for a use that is over
     PopupDialogsContainer::ReplaceMaterialWithTransparent<SettingsDialog>(false);
 }
 
