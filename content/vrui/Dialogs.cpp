@@ -83,6 +83,7 @@ ENGINE_TEMPLATE("Dialogs/MessageBoxDialog", [](SceneObject& root) {
     Fill(box->contentText->transform.As<RectTransform>(), MARGIN,
          BELOW_BUTTONS + BUTTON_HEIGHT + BELOW_TEXT, MARGIN, TITLE_HEIGHT + ABOVE_TEXT);
     box->contentText->style.rich = false;
+    box->contentText->style.dots = true;
 
     auto row = [&](const char* name, float width) {
         auto rect = AddRect(panel, name);

@@ -185,7 +185,7 @@ TitleBar AddTitleBar(Ref<RectTransform> panel, std::string title)
     Fill(made.text->transform.As<RectTransform>(), MARGIN, 0, MARGIN, 0);
     made.text->style.wrap = false;
     made.text->style.rich = false;
-    made.text->object->Add<Mask>(); // a long one ends at the edge
+    made.text->style.dots = true;
     return made;
 }
 
