@@ -4,6 +4,7 @@
 #include "core/SceneLoader.h"
 #include "engine/platform/Numbers.h"
 #include "engine/platform/Text.h"
+#include "geometry/Tolerance.h"
 #include "vrui/PopupDialogsContainer.h"
 #include "vrui/ToolFrame.h"
 
@@ -59,12 +60,19 @@ std::optional<double> PlainNumber(const std::string& text)
     return ParseNumber(digits);
 }
 
-std::string AsText(double value, bool with_quarters)
+// In that unit, with as few digits as give the same length.
+std::string AsText(double length, double unit, bool with_quarters)
 {
-    std::string text = NumberText(std::max(value, 0.0), 7);
-    text.erase(text.find_last_not_of('0') + 1);
-    if (text.ends_with('.'))
-        text.pop_back();
+    constexpr int MOST = 7;
+    const double number = std::max(length, 0.0) / unit;
+    auto is_same = [&](int decimals) {
+        const double scale = std::pow(10.0, decimals);
+        return std::abs(RoundEven(number * scale) / scale - number) * unit < POINT_EPSILON;
+    };
+    int decimals = 0;
+    while (decimals < MOST && !is_same(decimals))
+        ++decimals;
+    std::string text = NumberText(number, decimals);
     if (with_quarters)
         for (const Fraction& quarter : QUARTERS)
             if (text.ends_with(quarter.decimals)) {
@@ -140,15 +148,14 @@ void DistanceKeypad::SetNumericValue(double value)
     using Format = Model::LengthFormat;
     std::string text;
     if (degrees || length_unit == Format::Decimal) {
-        text = AsText(value, false);
+        text = AsText(value, 1, false);
     } else if (length_unit == Format::Engineering) {
-        text = AsText(value / FOOT, false);
+        text = AsText(value, FOOT, false);
     } else if (length_unit == Format::Fractional) {
-        text = AsText(value / INCH, true);
+        text = AsText(value, INCH, true);
     } else {
-        const double inches = std::max(value, 0.0) / INCH;
-        const double feet = std::trunc(inches / 12 + 1e-6);
-        text = NumberText(feet, 0) + "'" + AsText(inches - 12 * feet, true);
+        const double feet = std::trunc((std::max(value, 0.0) + POINT_EPSILON) / FOOT);
+        text = NumberText(feet, 0) + "'" + AsText(value - feet * FOOT, INCH, true);
     }
     ForceText(text, true);
 }

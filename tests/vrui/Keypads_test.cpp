@@ -69,9 +69,10 @@ TEST_F(KeypadsTest, ShowsALengthAsTheModelDoesAndTakesItBack)
         const char* text;
         double tolerance;
     } cases[] = {{Unit::Architectural, 1.7145, "5'7 ½", 1e-9},
-                 {Unit::Architectural, 0.3, "0'11.8110236", 1e-9},
+                 {Unit::Architectural, 0.3, "0'11.811", 1e-6},
                  {Unit::Architectural, 0.9144 - 1e-9, "3'0", 1e-8},
                  {Unit::Decimal, 2, "2", 0},
+                 {Unit::Decimal, 0.29999992, "0.3", 1e-7}, // as a hand draws 300 mm
                  {Unit::Fractional, 0.08255, "3 ¼", 1e-12},
                  {Unit::Engineering, 3.048, "10", 1e-12}};
     for (const Case& c : cases) {
