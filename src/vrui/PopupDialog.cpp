@@ -42,23 +42,37 @@ void PlaceAtHand(const Controller& ctrl, Vector3 tip, float move_closer, Vector3
     position = tip + rotation * Vector3(0, 0, -closer);
 }
 
+// All over the panel, in its units: so close that a pole before it stands before one of them.
+std::vector<Vector3> PlacesOn(const RectTransform& panel)
+{
+    constexpr float APART = 0.04f; // metres, at most
+    const Rect area = panel.Area();
+    auto spread = [&](float from, float length) {
+        const int steps = 1 + int(length * panel.WorldScale().y / APART);
+        std::vector<float> places;
+        for (int i = 0; i <= steps; ++i)
+            places.push_back(from + length * float(i) / float(steps));
+        return places;
+    };
+    std::vector<Vector3> places;
+    for (float y : spread(area.y, area.height))
+        for (float x : spread(area.x, area.width))
+            places.emplace_back(x, y, 0);
+    return places;
+}
+
 // Before walls, in the same place of the picture.
 void BringIntoSight(const RectTransform& panel, Transform& dialog)
 {
-    constexpr float CLOSE = 0.04f; // metres from one point to the next, upwards
     // A tilted panel's upper lines come less far before the wall than its middle moves.
     constexpr int STEPS = 8;
     const Vector3 head = Pelmora::GetHeadTransform()->Position();
-    const Rect area = panel.Area();
-    const int rows = 2 + int(area.height * panel.WorldScale().y / CLOSE);
+    const std::vector<Vector3> places = PlacesOn(panel);
     float nearer = 0;
     for (int step = 0; step < STEPS && nearer < 1; ++step) {
         std::vector<Vector3> points;
-        for (int row = 0; row < rows; ++row)
-            for (float x : {0.0f, 0.5f, 1.0f})
-                points.push_back(
-                    panel.PointToWorld({area.x + x * area.width,
-                                        area.y + float(row) / float(rows - 1) * area.height, 0}));
+        for (const Vector3 place : places)
+            points.push_back(panel.PointToWorld(place));
         nearer = NearerToBeSeen(head, points);
         dialog.SetPosition(glm::mix(head, dialog.Position(), nearer));
     }

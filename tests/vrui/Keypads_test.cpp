@@ -1,6 +1,7 @@
 #include "engine/frame/Log.h"
 #include "vrui/DialogsTest.h"
 #include "vrui/DistanceKeypad.h"
+#include "vrui/IModelSight.h"
 #include "vrui/PopupDialogsContainer.h"
 #include "vrui/TextKeypad.h"
 
@@ -248,4 +249,25 @@ TEST_F(KeypadsTest, WhatIsTypedIsNotLogged)
     Type({"S8", "S14"});
     Log::Unlisten(listening);
     EXPECT_EQ(logged, "Send key press: *\nSend key press: ⌫\n");
+}
+
+TEST_F(KeypadsTest, APoleDoesNotStandBeforeItsKeys)
+{
+    struct : IModelSight { // 5 cm wide, at the hand
+        float FreeWay(Vector3 from, Vector3 to) const override
+        {
+            constexpr float FRONT = 0.35f;
+            if (to.z <= FRONT)
+                return 1;
+            const float way = (FRONT - from.z) / (to.z - from.z);
+            const float x = glm::mix(from.x, to.x, way);
+            return x > 0.04f && x < 0.09f ? way : 1;
+        }
+    } model;
+    Offer<IModelSight>(&model);
+    OpenText("Anna");
+    const Vector3 head = Pelmora::GetHeadTransform()->Position();
+    for (auto& key : OpenCanvas()->object->Below<Button>())
+        EXPECT_EQ(model.FreeWay(head, Middle(key->object)), 1) << key->object->name;
+    TakeBack<IModelSight>(&model);
 }
