@@ -138,7 +138,7 @@ std::vector<PopupMenuItem> T_SectionPlane::ToolMenuCommands(Controller&)
     std::vector<std::string> columns;
     for (const char* mode : {"no", "yes", "half-strength"}) {
         const bool current = int(Plane().GetShadowMode()) == int(columns.size());
-        columns.push_back((current ? "✓ " : " ") + std::string(mode) + " ");
+        columns.push_back((current ? "✓" : "") + std::string(mode));
     }
     items.emplace_back(columns, [](int column) { Plane().SetShadowMode(column); });
     return items;

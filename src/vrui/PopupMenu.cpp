@@ -17,8 +17,9 @@ constexpr std::string_view MARK = "✓";
 constexpr float GREYED = 0.35f;                // how much of a picture shows
 constexpr float NARROWEST = 50, WIDEST = 2000; // of the content, in canvas units
 constexpr float ABOVE_FIRST_ITEM = 0.016f;     // metres
-constexpr float TITLE_SHIFT = -30, TITLE_RAISED = -5;
-constexpr Color GREEN{0, 0.55f, 0, 1}, TITLE{0.38f, 0.38f, 0.63f, 1}, GREY{0.53f, 0.53f, 0.53f, 1};
+constexpr float TITLE_SHIFT = -30;
+constexpr Color WHITE{1, 1, 1, 1}, GREY{0.53f, 0.53f, 0.53f, 1};
+constexpr float GREEN = 0.55f; // of a chosen column, darker under the hand
 
 Ref<Text> LabelOf(Ref<SceneObject> line)
 {
@@ -159,8 +160,10 @@ void PopupMenu::AddColumns(Building& at, const PopupMenuItem& item)
         auto button = column->Get<Button>();
         if (text.starts_with(MARK)) {
             text.erase(0, MARK.size());
-            button->tints[size_t(ControlState::Normal)] = GREEN;
+            for (Color& tint : button->tints)
+                tint = {0, GREEN * tint.g, 0, 1};
             button->Show(button->State(), true);
+            LabelOf(column)->color = WHITE;
             column->Below<RawPicture>(true).front()->material = materialWithBorder;
         }
         LabelOf(column)->text = text;
@@ -209,11 +212,7 @@ void PopupMenu::AddLine(Building& at, const PopupMenuItem& item)
                                            Vector3(TITLE_SHIFT, 0, 0));
     }
     if (is_title) {
-        label->style.bold = label->style.italic = true;
-        auto raised = Instantiate(label, line->transform);
-        raised->color = TITLE;
-        raised->transform->SetLocalPosition(raised->transform->LocalPosition() +
-                                            Vector3(0, 0, TITLE_RAISED));
+        label->style.bold = true;
         SwitchOff(*button);
     } else {
         AddButtonListener(item.on_click, line, 0);
