@@ -374,6 +374,7 @@ void NetworkConn::LinkIsLost()
     model_source->conn.Set(nullptr);
     if (EndUnfinishedModel())
         SetErrorTextOnController("Lost\nSkUp");
+    CmdCancelWait(0); // nobody answers the edits that still blink
 }
 
 void NetworkConn::EndBrokenLoad()

@@ -159,6 +159,24 @@ TEST_F(Edits, BlinkUntilTheDesktopHasDoneThem)
     EXPECT_FALSE(wait->IsShown());
 }
 
+TEST_F(Edits, BlinkNoLongerThanTheLinkLasts)
+{
+    for (const bool during_update : {false, true}) {
+        Peer peer;
+        Connect(peer);
+        ASSERT_TRUE(Load(peer, peers::MakeSquare()));
+        Sent(peer);
+        EXPECT_EQ(Blinking(), 1);
+        if (during_update) {
+            peer.SendModel(peers::MakeSquare(), "updatecomplete", {}, true);
+            ASSERT_TRUE(FramesUntil([&] { return Hub().model_is_updating == true; }));
+        }
+        peer.Close();
+        EXPECT_TRUE(FramesUntil([&] { return Blinking() == 0; }));
+        EXPECT_FALSE(SceneLoader::Get<WaitAnimation>()->IsShown());
+    }
+}
+
 TEST_F(Edits, WithoutAConnectionAreRefusedWithAWord)
 {
     Peer peer;
