@@ -5,6 +5,7 @@
 #include "content/cloud/Avatars.h"
 #include "content/vrui/Parts.h"
 #include "vrui/IColorWheel.h"
+#include "vrui/PopupDialogCanvas.h"
 
 using namespace engine;
 using namespace parts;
@@ -47,6 +48,7 @@ ENGINE_TEMPLATE("Cloud/Avatar", [](SceneObject& root) {
     dialog->knob = AddKnob(name, "Menu");
     dialog->nameInputField =
         AddInputField(Fill(AddRect(name, "Name"), 0, 0, ROW + GAP), "Name", "your name...");
+    panel->object->Get<PopupDialogCanvas>()->initialSelection = dialog->nameInputField;
     auto preview = AtTop(AddRect(page, "Preview"), 0, HEIGHT, KEYBOARD.x - FIGURE);
     dialog->bodyAttach = AddPreview(preview);
     std::vector<std::string> shapes;

@@ -48,6 +48,7 @@ void ConfigAvatar::RefreshPage()
     const auto dialog = Ref(this);
     nameInputField->Connect(mine.user_name,
                             [dialog](const std::string& name) { dialog->NameChanged(name); });
+    nameInputField->SelectAll(); // the first key takes its place
 
     const auto choices = VRModelChoice::GetModelChoices(*bodyAttach);
     const int index = VRModelChoice::DecodeModelChoiceIndex(

@@ -52,3 +52,17 @@ TEST_F(PeoplePage, CallsEverybodyToWhereOneStands)
             EXPECT_NEAR((*rally)[key][axis], value[axis], 1e-3) << key;
     EXPECT_NEAR((*rally)["scale"], 1, 1e-3);
 }
+
+TEST_F(PeoplePage, WhatOneTypesTakesThePlaceOfTheOldName)
+{
+    PressWords("My figure");
+    for (const char* key : {"S30", "S49", "S49", "S30"}) { // a, n
+        const auto place = FindButton(key);
+        ASSERT_TRUE(place) << key;
+        Press(*place);
+    }
+    std::vector<std::string> texts;
+    InTree(R"({"do":"tree"})",
+           [&](const engine::JsonValue& object) { texts.push_back(TextOf(object).value_or("")); });
+    EXPECT_THAT(texts, testing::Contains("anna"));
+}
