@@ -5,6 +5,7 @@
 #include "cloud/MultiPlayerNetworking.h"
 #include "cloud/Rally.h"
 #include "core/BkgndThread.h"
+#include "core/QuorvaneVersion.h"
 #include "core/SceneLoader.h"
 #include "engine/scene/Template.h"
 #include "link/NetworkConn.h"
@@ -18,7 +19,6 @@ ENGINE_COMPONENT(CloudNetworking)
 
 namespace {
 
-constexpr int VERSION = 280000;
 constexpr int64_t WAITING_AT_MOST = 20971520; // bytes
 constexpr int MESSAGES_A_FRAME = 25;
 constexpr const char* MODEL = "/m/";
@@ -31,7 +31,7 @@ struct CSettings { // "hello" says the version as well
 };
 struct CHello {
     std::string cmd = "hello";
-    int version = VERSION;
+    int version = RB_VERSION_ID;
     std::string username;
     uint32_t color = 0;
     int flags = 0;
