@@ -118,15 +118,18 @@ void ScrollbarWithClick::On(PointerEvent kind, Pointer& pointer)
 Ref<SceneObject> HintInPopupDialog::CreateHint(Controller&)
 {
     auto element = transform.As<RectTransform>();
-    auto bubble = Instantiate(SceneLoader::Get<PopupDialogsContainer>()->bullePrefab, element);
+    Ref<Transform> around = element;
+    for (auto& mask : object->Above<Mask>()) // a list would cut off what stands beside its lines
+        around = mask->transform->Parent();
+    auto bubble = Instantiate(SceneLoader::Get<PopupDialogsContainer>()->bullePrefab, around);
     const auto corners = element->Corners(); // lower left, upper left, …
-    bubble->transform->SetLocalPosition(0.55f * corners[0] + 0.45f * corners[1]);
+    bubble->transform->SetPosition(element->PointToWorld(0.55f * corners[0] + 0.45f * corners[1]));
     auto canvases = object->Above<PopupDialogCanvas>();
     if (!canvases.empty() && canvases.front()->get_custom_rotation_for_hints)
         bubble->transform->SetRotation(canvases.front()->get_custom_rotation_for_hints());
     else
-        bubble->transform->SetLocalRotation({1, 0, 0, 0});
-    bubble->transform->SetLocalScale(Vector3(SCALE / element->WorldScale().y));
+        bubble->transform->SetRotation(element->Rotation());
+    bubble->transform->SetLocalScale(Vector3(SCALE / around->WorldScale().y));
     auto texts = bubble->Below<Text>(true);
     if (!texts.empty())
         texts.front()->text = override_hint.empty() ? hint : override_hint;

@@ -116,6 +116,13 @@ TEST_F(Widgets, AHintStandsAtItsElement)
     auto bubble = hint->CreateHint(Hand());
     EXPECT_TRUE(shows("Nothing to store"));
     EXPECT_NEAR(bubble->transform->WorldScale().x, HintInPopupDialog::SCALE, 1e-7f);
+
+    // A list doesn't cut off what stands beside its lines.
+    auto list = parts::AddRect(panel, "List");
+    list->object->Add<Mask>();
+    auto line = parts::AddRect(list, "Line");
+    bubble = parts::AddHint(line->object, "All of it")->CreateHint(Hand());
+    EXPECT_TRUE(bubble->Above<Mask>().empty());
 }
 
 TEST_F(Widgets, TheMouseWorksOnlyWhileItMay)
