@@ -7,6 +7,7 @@
 #include "settings/SettingsLayers.h"
 #include "tools/selecting/SelectTest.h"
 #include "vrui/SettingsDialog.h"
+#include "wire/DownloadStats.h"
 
 using namespace engine;
 
@@ -62,6 +63,7 @@ TEST_F(PagesTest, LeaveNothingBehind)
 
 TEST_F(PagesTest, MakeNothingWhileNothingChanges)
 {
+    DownloadStats::show_main = false; // the label with the link's speed changes by itself
     ForEachPage([&](const std::string& name) {
         Frames(100); // until thumbnails have been asked for, and what was typed is stored
         TakeDrawCounters();
