@@ -168,8 +168,8 @@ ENGINE_TEMPLATE("Dialogs/MaterialsDialog", [](SceneObject& root) {
     auto head = AtTop(AddRect(page, "Head"), 0, HEAD);
     dialog->buttonHome = AddButton(head, "Home", "⌂");
     dialog->buttonHome->transform.As<RectTransform>()->SetInset(0, false, 0, HEAD);
-    dialog->choosePageDropdown = AddDropdown(Fill(AddRect(head, "Pages"), HEAD + GAP), "Page",
-                                             "Materials of", {"this model"});
+    dialog->choosePageDropdown =
+        AddDropdown(Fill(AddRect(head, "Pages"), HEAD + GAP), "Page", "", {"this model"});
     auto pages = Fill(AddRect(page, "Pages"), 0, 0, TAB, HEAD + GAP);
     auto home = AddRect(pages, "Model"), library = AddRect(pages, "Library");
     dialog->mainHomePanel = home->object;

@@ -191,7 +191,7 @@ void T_Bucket::DrawHighlight(const Aim& aim)
         return;
     if (group && !aim.inside_groups) {
         const auto box = Selection::SelectGroup::GetNABounds(*access, *group->topggeom, 0);
-        constexpr float EDGE = 0.008f; // metres in the room
+        constexpr float EDGE = 0.02f; // metres in the room
         const Vector3 head =
             model().transform->PointToLocal(Pelmora::GetHeadTransform()->Position());
         if (box.Contains(head)) // whose sides would lie over all that one sees
