@@ -437,6 +437,19 @@ TEST_F(FirstScreen, ReturnsWhenAModelOfTheCloudDoesntCome)
     EXPECT_TRUE(headset->FindText("cached "));
 }
 
+TEST_F(FirstScreen, ReturnsWhenACloudGreetsAndSaysNoMore)
+{
+    const engine::Path nothing = folder.path / "nothing";
+    engine::SaveFile(nothing, {});
+    peers::Cloud silent({.model = nothing});
+    auto headset = Start({"cloud_base_url=http://127.0.0.1:" + std::to_string(silent.Port())});
+    SendModels(*headset, {{{"name", "House"}, {"hash", "ab-1"}}}, Json::array(), "");
+    headset->Press("House");
+    ASSERT_TRUE(headset->Hides("Collaborate"));
+    headset->stage.Do(R"({"do":"frames","n":80,"dt":0.5})"); // it waits half a minute
+    EXPECT_TRUE(headset->Shows("Connection error"));
+}
+
 TEST_F(FirstScreen, GoesWithTheModelOfADesktopThatTookItsTime)
 {
     auto headset = Start();
