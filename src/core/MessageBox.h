@@ -1,7 +1,7 @@
 #pragma once
-// What the program remembers between runs: text under keys. Each key belongs to the room that
-// writes it, begins with "unity_", and holds "1" or "0", whole numbers, or decimals with a fixed
-// number of digits. Main thread only.
+// Choices that the program stores, as text under keys. (Boxes on the screen are MessageBoxes.) Each
+// key belongs to the room that writes it, begins with "unity_", and holds "1" or "0", whole
+// numbers, or decimals with a fixed number of digits. Main thread only.
 
 #include <cstdint>
 #include <optional>

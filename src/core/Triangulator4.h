@@ -1,6 +1,6 @@
 #pragma once
-// Triangulates flat outlines with holes for previews of faces. It may add points on the outlines,
-// so callers take all points from it.
+// Triangulates drawn outlines with holes, for previews (faces of the model: TriangulatorTess). It
+// may add points on the outlines, so callers take all points from it.
 
 #include <cstddef>
 #include <span>

@@ -45,7 +45,7 @@ public:
 
 class Geometry : public std::enable_shared_from_this<Geometry> {
 public:
-    const std::shared_ptr<IModelFeed> huge_sketch; // the renderer of this model
+    const std::shared_ptr<IModelFeed> huge_sketch; // feeds this model's renderer
     const std::shared_ptr<SourceMaterial> default_material;
     std::shared_ptr<GroupGeometry> topggeom; // the model itself
     std::shared_ptr<GeomBkgndThread> bkgnd_thread;

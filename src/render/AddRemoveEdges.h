@@ -1,5 +1,5 @@
 #pragma once
-// All standalone edges of the model, as one dense array of segments. Edges of faces are not here;
+// The buffer of all standalone edges of the model, a dense array of segments. Edges of faces are not here;
 // the face shaders and the high-quality edges draw them from the triangles.
 //
 // All but MainThreadFlush runs on the geometry thread.

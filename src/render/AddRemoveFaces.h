@@ -1,6 +1,6 @@
 #pragma once
-// The faces of one big mesh: vertices, triangles with their border bytes, and which face owns which
-// of them. Faces come at the end, and what is removed is closed up at the next Done, in runs of
+// The buffers of all faces of a big mesh: vertices, triangles with border bytes, and whose they
+// are. Faces come at the end, and what is removed is closed up at the next Done, in runs of
 // whole faces. Done then prepares the smallest set of uploads, a page at a time.
 //
 // All but MainThreadFlush runs on the geometry thread.

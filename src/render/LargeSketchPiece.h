@@ -1,6 +1,6 @@
 #pragma once
-// One material's share of the model's faces as a plain mesh, and the format in which such meshes
-// are stored: blocks of a tag, a count and the items, little-endian, up to a tag of 0.
+// A piece of the picture: one material's share of the model's faces as a plain mesh, and how such
+// meshes are stored: blocks of a tag, a count and the items, little-endian, up to a tag of 0.
 
 #include <cstdint>
 #include <exception>

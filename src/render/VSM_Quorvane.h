@@ -1,6 +1,6 @@
 #pragma once
-// Decides when the sun's shadows on the model are computed anew: when something that casts them has
-// changed, or when the model has been moved, turned or scaled far enough since the last map.
+// The sun's shadows on the model. They are computed anew when something that casts them changes, or
+// when the model has been moved, turned or scaled far enough since the last map.
 
 #include "render/ShadowVSM.h"
 

@@ -1,5 +1,5 @@
 #pragma once
-// Draws one loaded model: a few big meshes with shaders of our own, through command buffers that
+// The model's renderer. It draws a few big meshes with shaders of our own, by command buffers that
 // every camera runs. The geometry thread feeds it through Feed(); what has arrived is uploaded once
 // a frame, before the first camera culls. There is one renderer for each model, made from a
 // template below the model's root.

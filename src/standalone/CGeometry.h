@@ -1,6 +1,6 @@
 #pragma once
-// What a local model needs beyond its geometry: the steps that can be undone and redone, the table
-// of materials as records, and the note strokes. It belongs to the model's geometry.
+// Undo steps, materials and strokes of a local model: what it needs beyond its geometry, to which
+// it belongs. Materials are a table of their records.
 
 #include <array>
 #include <atomic>

@@ -1,6 +1,6 @@
 #pragma once
-// The selection of one edit: what its pick records name, and what its commands leave selected. An
-// entry that is there already comes again.
+// The selection of one edit in a local model: what its pick records name, and what its commands
+// leave selected. An entry that is there already comes again.
 
 #include <vector>
 

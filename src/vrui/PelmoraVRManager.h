@@ -1,6 +1,6 @@
 #pragma once
-// What the hands and the head are to the program, whatever device brings them. The layers above
-// talk to Pelmora and to the two Controllers only.
+// Reads the head and the hands from the device, whichever it is. The layers above talk to Pelmora
+// and to the two Controllers only.
 
 #include <array>
 #include <deque>

@@ -1,7 +1,7 @@
 #pragma once
-// Tells for each hand what it snaps to, without ever making a frame wait: each question starts a
-// search in the background and is answered by the last search that has ended. That answer is built
-// anew where the hand is now, so the point follows the hand between two searches.
+// What a hand snaps to. ClosestFinder answers at once. NewClosestFinder never makes a frame wait:
+// it asks in the background and answers by the last search that has ended, built anew where the
+// hand is now, so the point follows the hand between two searches.
 
 #include <functional>
 
