@@ -4,6 +4,7 @@
 #include "geometry/GroupWalk.h"
 
 #include "core/HugePages.h"
+#include "core/MachineMemory.h"
 #include "geometry/AbstractGeometry.h"
 #include "geometry/GeomBkgndThreadState.h"
 #include "geometry/Geometry.h"
@@ -194,6 +195,17 @@ void GroupWalk::ShowLayers(std::vector<bool> visible_layers)
 
 // ── Walk ──
 
+// Groups may double with each level: then a few lines of a model place more than any machine holds.
+void GroupWalk::MakeRoomFor(std::size_t things)
+{
+    constexpr std::size_t MANY = 20'000; // take up to 50 MB
+    placed += things;
+    if (placed < MANY)
+        return;
+    RequireMemory(); // or the next thing asks again
+    placed = 0;
+}
+
 void GroupWalk::MarkNeedsUpdate(Group ggeom)
 {
     for (; ggeom && !ggeom->Has(GroupGeometry::F_NEEDS_UPDATE); ggeom = ggeom->Parent())
@@ -250,6 +262,7 @@ void GroupWalk::UpdateRendered(const Group& ggeom, Visibility visibility)
 {
     const Definition cdef = ggeom->gdef->cdef;
     const FaceEdgeList& definitions = cdef->FacesEdges();
+    MakeRoomFor(definitions.size());
     auto geoms = std::make_shared<AbstractGeometryList>();
     ReserveLarge(*geoms, definitions.size());
     geoms->resize(definitions.size());
@@ -329,6 +342,7 @@ void GroupWalk::UpdateChildren(const Group& ggeom)
                                      " places a definition inside itself and is left out");
                 continue;
             }
+            MakeRoomFor(1);
             auto child = std::make_shared<GroupGeometry>(
                 ggeom->geometry, entry, ggeom->matrix() * entry->original_matrix,
                 !entry->material || entry->material->is_default_material ? ggeom->material

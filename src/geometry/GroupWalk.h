@@ -78,6 +78,7 @@ private:
     void SettleWaiting();
     void Show();
 
+    void MakeRoomFor(std::size_t things);
     void MarkNeedsUpdate(Group ggeom);
     void WalkPending();
     void UpdateGroupGeomFromCDef(const Group& ggeom, Visibility visibility);
@@ -108,6 +109,7 @@ private:
     IModelFeed& feed;
     SpatialIndexThread& index;
 
+    std::size_t placed = 0; // groups, faces and edges, since there was memory for more
     unsigned walks_up = 0;
     std::uint64_t kept_before_walk_up = 0; // ComponentDefinition::TimesKept
     std::vector<Group> pending_walk;       // a stack

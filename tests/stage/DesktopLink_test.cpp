@@ -227,4 +227,31 @@ TEST(MemoryError, OfTheLastRunIsShownOnce)
     }
 }
 
+// Twenty groups, each twice in the next one, are a million.
+TEST(MemoryError, EndsAModelThatDoublesWithEachGroup)
+{
+    TestFolder folder;
+    const auto data = folder.path / "data";
+    StageProcess stage({"--data", data.string(), "--set", "memory=900"});
+    stage.Do(R"({"do":"frames","n":200})");
+    peers::ModelWriter writer;
+    constexpr int LEVELS = 20;
+    std::vector<peers::ModelWriter::Definition*> definitions;
+    for (int i = 0; i <= LEVELS; i++)
+        definitions.push_back(&writer.AddDefinition("double"));
+    for (int i = 0; i < LEVELS; i++)
+        for (double x : {0.0, 1.0})
+            definitions[i]->content.AddGroup(definitions[i + 1]->id,
+                                             peers::Placement::At({x, 0, 0}));
+    definitions.back()->content.AddPolygon({{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}});
+    Peer peer;
+    peer.Connect("127.0.0.1", stage.Port());
+    peer.SendModel(writer.Finish());
+    bool ended = false;
+    for (int i = 0; i < 100 && !ended; i++)
+        ended = stage.Ask(R"({"do":"frames","n":10})").find("\"quit\"") != std::string::npos;
+    EXPECT_TRUE(ended);
+    EXPECT_TRUE(std::filesystem::exists(data / "memoryerror.txt")); // the next start shows the box
+}
+
 } // namespace

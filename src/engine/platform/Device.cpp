@@ -114,6 +114,8 @@ DeviceFacts Collect()
     facts.orientation = "LandscapeLeft";
     facts.locale = UsersLocale();
     facts.memory = int64_t{sysconf(_SC_PHYS_PAGES)} * sysconf(_SC_PAGESIZE);
+    if (const auto megabytes = ParseInt(Settings::Get("memory")))
+        facts.memory = int64_t{*megabytes} << 20;
     ReadBattery(facts);
     facts.online = !LocalAddresses().empty();
     return facts;
