@@ -276,7 +276,7 @@ static void WorkOfLoadingSquares(benchmark::State& state)
                    double(used.ru_utime.tv_usec + used.ru_stime.tv_usec) * 1e-6;
         };
         const double before_reading = work_of_others();
-        if (std::system(("assimp info --raw " + file.string() + " > /dev/null").c_str()) != 0)
+        if (std::system(("assimp info " + file.string() + " --raw > /dev/null").c_str()) != 0)
             return state.SkipWithError("assimp can't read the squares");
         const double reading = work_of_others() - before_reading;
 
@@ -320,11 +320,17 @@ static void TownAroundThePerson(benchmark::State& state)
         state.counters["% drawn in the middle"] =
             100 * (from_the_middle() - room_from_the_middle) / (from_above() - room_from_above);
 
-        EntityStream face;
-        face.Removing({}).Polygon({{0, 5, 0}, {1, 5, 0}, {1, 5, 1}}, {0, 1, 0}, 100'000'000);
-        const auto traffic = headset.TrafficOfUpdate({{0, face}}, "addentities");
-        state.counters["KB sent by an edit"] = double(traffic.sent) / 1000;
-        state.counters["bytes read back by it"] = double(traffic.read_back);
+        // The middle one of a few, since a text of the program itself may have new letters.
+        std::array<Headset::Traffic, 5> edits;
+        for (int i = 0; auto& edit : edits) {
+            EntityStream face;
+            face.Removing({}).Polygon({{0, 5, 0}, {1, 5, 0}, {1, 5, 1}}, {0, 1, 0},
+                                      100'000'000 + 10 * i++);
+            edit = headset.TrafficOfUpdate({{0, face}}, "addentities");
+        }
+        std::ranges::sort(edits, {}, &Headset::Traffic::sent);
+        state.counters["KB sent by an edit"] = double(edits[2].sent) / 1000;
+        state.counters["bytes read back by it"] = double(edits[2].read_back);
     }
 }
 BENCHMARK(TownAroundThePerson)->Arg(1)->Arg(10)->Iterations(1)->Unit(benchmark::kMillisecond);
