@@ -76,12 +76,17 @@ public:
         double seconds = 0, longest_frame = 0;
         int frames = 0;
     };
-    Wait Load(const Content& content) { return Load(ModelOf(content)); }
-    Wait Load(const std::vector<peers::Frame>& model)
+    static constexpr double DISPLAY = 1 / 72.0; // seconds from frame to frame
+    Wait Load(const Content& content, double apart = DISPLAY)
+    {
+        return Load(ModelOf(content), apart);
+    }
+    Wait Load(const std::vector<peers::Frame>& model, double apart = DISPLAY)
     {
         const int before = loaded;
         bool reported = false; // the next frame shows all
-        return Send(Packed(model), [&] { return std::exchange(reported, loaded > before); });
+        return Send(
+            Packed(model), [&] { return std::exchange(reported, loaded > before); }, apart);
     }
     // What follows comes when all else is done, so there is nothing to send but this.
     Wait Update(const Content& content, const char* cmd)
@@ -173,9 +178,9 @@ private:
         }
         return frames;
     }
-    // Frames come at the pace of a display or another one, until one shows the whole picture.
+    // Frames come at that pace until one shows the whole picture.
     template <class Shown>
-    Wait Send(const std::vector<uint8_t>& bytes, Shown shown, double apart = 1 / 72.0)
+    Wait Send(const std::vector<uint8_t>& bytes, Shown shown, double apart)
     {
         Wait wait;
         const double start = Now();
@@ -289,7 +294,8 @@ static void WorkOfLoadingSquares(benchmark::State& state)
             headset.Frame();
         const double frame = (headset.Work() - start) / STILL;
         start = headset.Work();
-        const auto wait = headset.Load({{0, grid}});
+        constexpr double FEW_FRAMES = 0.1; // a busy machine would draw many
+        const auto wait = headset.Load({{0, grid}}, FEW_FRAMES);
         const double loading = headset.Work() - start - frame * wait.frames;
         state.SetIterationTime(loading);
         state.counters["reading ms"] = reading * 1000;
