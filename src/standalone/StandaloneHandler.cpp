@@ -16,6 +16,7 @@
 #include "render/Materials.h"
 #include "standalone/C_Notes.h"
 #include "standalone/IUpperSides.h"
+#include "standalone/ModelCheck.h"
 #include "standalone/OpEditor.h"
 #include "tools/framework/TextOnController.h"
 #include "tools/snapping/Selection.h"
@@ -142,8 +143,10 @@ void StandaloneHandler::Done(const std::string& new_filename, bool is_new_file)
     TheModel().local_filename = new_filename;
     geometry = TheModel().geometry;
     Hub().SetStandaloneHandler(shared_from_this());
-    TheModel().geometry->bkgnd_thread->RWaitForSync(
-        [self = shared_from_this()] { self->Th_ReportComponents(); });
+    TheModel().geometry->bkgnd_thread->RWaitForSync([self = shared_from_this()] {
+        self->Th_ReportComponents();
+        self->Th_CheckModel();
+    });
     if (is_new_file) {
         StartSavingFile(false, "new file\ncreated");
     } else {
@@ -331,7 +334,27 @@ void StandaloneHandler::ExecuteOperations(const RecordList& descriptions)
     alive->bkgnd_thread->RWaitForSync(
         [self = shared_from_this(), descriptions, material = alive->default_material] {
             OpEditor(descriptions, *self, material).Th_Perform();
+            self->Th_CheckModel();
         });
+}
+
+void StandaloneHandler::Th_CheckModel()
+{
+#ifdef _GLIBCXX_ASSERTIONS // as in all builds but releases
+    const IdentityToken state = state_marker;
+    if (!was_whole || std::exchange(checked_state, state) == state)
+        return;
+    const auto definitions = Th_EnumAllCDefs();
+    if (!ModelCheckIsQuick(definitions)) {
+        was_whole = std::nullopt;
+        return;
+    }
+    const auto faults = ModelCheck(definitions);
+    if (*was_whole && !faults.empty()) // else they came with the file, or have been told
+        engine::Log::Error("An edit has harmed the model: " + faults[0] + " (fault 1 of " +
+                           std::to_string(faults.size()) + ")");
+    was_whole = faults.empty();
+#endif
 }
 
 bool StandaloneHandler::CanExecute(const KBase& operation) const

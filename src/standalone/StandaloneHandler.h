@@ -72,12 +72,15 @@ private:
     void Th_SaveFile(const std::string& filename, bool auto_save,
                      const std::function<void()>& save_completed);
     void Th_ReportComponents(); // as a desktop does, for the page that lists them
+    void Th_CheckModel();       // in builds for development: an error when an edit has harmed it
     // On the main thread, unless another model has come.
     void PostForModel(std::function<void()> action) const;
 
     // Geometry thread.
     QCommand reported_components;
     bool components_changed = true; // maybe, since then
+    IdentityToken checked_state;
+    std::optional<bool> was_whole = false; // then; none: it is large, and isn't checked any more
 
     std::atomic<bool> file_was_deleted = false;
     std::atomic<bool> last_save_failed = false; // of the open file

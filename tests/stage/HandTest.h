@@ -38,6 +38,12 @@ protected:
     explicit HandTest(WithoutDesktop) : StageTest(With({"--set", "local_model=new"}))
     {
         Frames(200);
+        is_edited_here = true;
+    }
+    void TearDown() override
+    {
+        if (is_edited_here)
+            EXPECT_THAT(Logged("An edit has harmed the model"), testing::IsEmpty());
     }
 
     // ── Hands ──
@@ -235,6 +241,7 @@ protected:
     }
 
 private:
+    bool is_edited_here = false;
     static std::vector<std::string> With(std::vector<std::string> arguments)
     {
         for (const char* one :

@@ -4,7 +4,6 @@
 #include <random>
 
 #include "geometry/SourceMaterial.h"
-#include "standalone/ModelCheck.h"
 #include "standalone/ModelDump.h"
 #include "standalone/ModellingTest.h"
 #include "tools/drawing/T_FreeHand.h"
@@ -131,7 +130,8 @@ protected:
             if (in_groups && model.geometry->CurrentGroupIsTopLevel())
                 OpenAGroup();
             Any();
-            ASSERT_THAT(ModelCheck(model), IsEmpty()) << "edit " << dumps.size() << last_edit;
+            ASSERT_THAT(ModelCheck(model.Definitions()), IsEmpty())
+                << "edit " << dumps.size() << last_edit;
         }
         const size_t now = dumps.size() - 1;
         for (size_t back = 1; back <= KEPT; back++) {

@@ -2,7 +2,6 @@
 
 #include <random>
 
-#include "standalone/ModelCheck.h"
 #include "standalone/ModellingTest.h"
 #include "tools/selecting/SelectRecords.h"
 #include "tools/transform/T_Smoove.h"

@@ -4,7 +4,6 @@
 
 #include "standalone/C_MoveBase.h"
 #include "standalone/Geos.h"
-#include "standalone/ModelCheck.h"
 #include "standalone/ModellingTest.h"
 
 using testing::IsEmpty;

@@ -2,7 +2,6 @@
 
 #include "geometry/SourceMaterial.h"
 #include "standalone/C_Notes.h"
-#include "standalone/ModelCheck.h"
 #include "standalone/ModelDump.h"
 #include "standalone/ModellingTest.h"
 #include "tools/selecting/SelectRecords.h"

@@ -3,7 +3,7 @@
 //
 //     LocalModel model;
 //     model.Run({line}, "Line");          // throws what the person would be told
-//     CheckModel(model);                  // ModelCheck.h: what must hold after every edit
+//     CHECK_MODEL(model);                 // ModelCheck.h: what must hold after every edit
 //     const std::string after = ModelDump(model);
 //     model.Undo();
 //
@@ -18,6 +18,7 @@
 #include "core/RunTest.h"
 #include "geometry/Recorder.h"
 #include "geometry/SourceMaterial.h"
+#include "standalone/ModelCheck.h"
 #include "standalone/ModelEditor.h"
 #include "standalone/OpEditor.h"
 
@@ -113,6 +114,9 @@ private:
             before_each(operation);
     }
 };
+
+// A macro, so that a failure says where.
+#define CHECK_MODEL(model) ASSERT_THAT(ModelCheck((model).Definitions()), testing::IsEmpty())
 
 // A test that has one: everything that the process shares begins anew.
 class LocalModelTest : public RunTest {

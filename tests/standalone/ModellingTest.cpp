@@ -1,7 +1,6 @@
 #include "standalone/ModellingTest.h"
 
 #include "standalone/C_AddFace.h"
-#include "standalone/ModelCheck.h"
 #include "standalone/ModelDump.h"
 #include "tools/drawing/T_Extrude.h"
 #include "tools/drawing/T_Pencil.h"

@@ -11,7 +11,6 @@
 #include "standalone/C_Erase.h"
 #include "standalone/C_Pencil.h"
 #include "standalone/LocalModel.h"
-#include "standalone/ModelCheck.h"
 #include "standalone/ModelDump.h"
 #include "tools/selecting/SelectRecords.h"
 #include "tools/snapping/PickRecords.h"
@@ -381,7 +380,7 @@ TEST_F(OpEditorTest, ComesBackThroughAHundredRandomEditsInOpenedGroups)
         auto edited = [&] {
             auto names = model.UndoNames();
             dumps.push_back(ModelDump(model));
-            const auto faults = ModelCheck(model);
+            const auto faults = ModelCheck(model.Definitions());
             EXPECT_THAT(faults, IsEmpty()) << "edit " << dumps.size();
             return faults.empty();
         };
@@ -434,7 +433,7 @@ TEST_F(OpEditorTest, ComesBackThroughAHundredRandomEditsInOpenedGroups)
         for (size_t i = 100; i-- > 0;) {
             model.Undo();
             EXPECT_EQ(ModelDump(model) == dumps[i], true) << "undone " << i;
-            if (ModelDump(model) != dumps[i] || !ModelCheck(model).empty())
+            if (ModelDump(model) != dumps[i] || !ModelCheck(model.Definitions()).empty())
                 return dumps;
         }
         for (size_t i = 1; i <= 100; i++) {

@@ -20,6 +20,7 @@
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
+using testing::SizeIs;
 
 ENGINE_SCENE("Scene 1", BuildSnapTestScene)
 
@@ -317,6 +318,20 @@ TEST_F(StandaloneHandlerTest, TellsThePersonWhatItCannotDo)
 }
 
 // Undo steps hold faces with materials that have left the table.
+TEST_F(StandaloneHandlerTest, TellsTheLogOnceWhenAnEditHarmsTheModel)
+{
+    NewModel();
+    auto harmed = [&](double x) {
+        AddEdge(x);
+        Undo(0);
+        SettledFrames(2);
+        return log.Errors();
+    };
+    EXPECT_THAT(harmed(1), IsEmpty());
+    EXPECT_THAT(harmed(1), ElementsAre(HasSubstr("an edge is there twice")));
+    EXPECT_THAT(harmed(2), SizeIs(1));
+}
+
 TEST_F(StandaloneHandlerTest, AMaterialThatComesBackIsTheSameObject)
 {
     NewModel();

@@ -3,15 +3,82 @@
 #include <unordered_set>
 
 #include "core/CheckFinite.h"
+#include "core/Vector2d.h"
 #include "engine/platform/Numbers.h"
 #include "standalone/C_Base.h"
-#include "standalone/Geos.h"
-#include "standalone/LocalModel.h"
 #include "standalone/VertexBVH.h"
 
 namespace {
 
 using Loop = FaceDefinition::Loop;
+
+// ── Areas in a plane ──
+
+struct Side { // of a loop, from left to right
+    double from, to, at_from, at_to;
+    int direction; // 1; -1: the loop runs from right to left here
+    double At(double x) const { return std::lerp(at_from, at_to, (x - from) / (to - from)); }
+};
+struct Outline {
+    std::vector<Side> sides;
+    double length = 0; // m, also of sides that run upright and are none of these
+};
+
+// All loops of the face, seen along the normal of `plane_of`.
+Outline Flat(const FaceDefinition& plane_of, const FaceDefinition& face)
+{
+    const Vector3d origin = plane_of.loop[0], z = plane_of.plane.normal,
+                   x = Vector3d::Cross(z, std::abs(z.x) < 0.6 ? Vector3d::right : Vector3d::up)
+                           .normalized(),
+                   y = Vector3d::Cross(z, x);
+    Outline outline;
+    face.ForEachLoop([&](const Loop& loop) {
+        for (int i = 0; i < loop.Length(); i++) {
+            const Vector3d a = loop[i] - origin, b = loop[(i + 1) % loop.Length()] - origin;
+            const Vector2d from{Vector3d::Dot(a, x), Vector3d::Dot(a, y)},
+                to{Vector3d::Dot(b, x), Vector3d::Dot(b, y)};
+            if (from.x < to.x)
+                outline.sides.push_back({from.x, to.x, from.y, to.y, 1});
+            else if (from.x > to.x)
+                outline.sides.push_back({to.x, from.x, to.y, from.y, -1});
+            outline.length += Vector3d::Distance(a, b);
+        }
+    });
+    return outline;
+}
+
+double Area(const Outline& outline) // negative: it runs the other way round
+{
+    double area = 0;
+    for (const Side& side : outline.sides)
+        area += side.direction * (side.to - side.from) * (side.at_from + side.at_to) / 2;
+    return area;
+}
+
+// Of what lies in both. Where an outline overlaps itself, that counts as often. Each two sides have
+// their part in it: the area between them, where one runs above the other.
+double CommonArea(const Outline& a, const Outline& b)
+{
+    double area = 0;
+    for (const Side& one : a.sides)
+        for (const Side& other : b.sides) {
+            const double from = std::max(one.from, other.from), to = std::min(one.to, other.to);
+            if (from >= to)
+                continue;
+            const double first = one.At(from) - other.At(from), last = one.At(to) - other.At(to);
+            const double sum = std::abs(first) + std::abs(last);
+            const bool cross = (first < 0) != (last < 0);
+            const double apart = (cross ? (first * first + last * last) / sum : sum) / 2;
+            area -= one.direction * other.direction * (to - from) * apart / 2;
+        }
+    return area;
+}
+
+// Sides may stand off by as much.
+double Tolerance(const Outline& outline)
+{
+    return POINT_EPSILON * outline.length;
+}
 
 class Check {
 public:
@@ -177,8 +244,12 @@ private:
     {
         std::vector<std::pair<const FaceDefinition*, BBox>> faces;
         for (auto& fedef : cdef->FacesEdges())
-            if (auto face = fedef->IfFace(); face && !face->custom_mesh)
+            if (auto face = fedef->IfFace(); face && !face->custom_mesh) {
+                const Outline once = Flat(*face, *face);
+                if (std::abs(CommonArea(once, once) - std::abs(Area(once))) > Tolerance(once))
+                    Fault("crosses itself", face);
                 faces.emplace_back(face, face->GetBBox());
+            }
         for (size_t i = 0; i < faces.size(); i++)
             for (size_t j = 0; j < i; j++)
                 if (faces[i].second.Touches(faces[j].second) &&
@@ -196,47 +267,38 @@ private:
 
     void TwoFaces(const FaceDefinition& a, const FaceDefinition& b)
     {
-        const Vector3d origin = a.loop[0], z = a.plane.normal,
-                       x = Vector3d::Cross(z, std::abs(z.x) < 0.6 ? Vector3d::right : Vector3d::up)
-                               .normalized(),
-                       y = Vector3d::Cross(z, x);
-        double round = 0; // metres of outline, each of which may stand off by the tolerance
-        auto flat = [&](const FaceDefinition& face) {
-            Geos::Polygon polygon;
-            face.ForEachLoop([&](const Loop& loop) {
-                auto& ring = polygon.emplace_back();
-                for (auto& corner : loop)
-                    ring.push_back(
-                        {Vector3d::Dot(corner - origin, x), Vector3d::Dot(corner - origin, y)});
-                for (auto& side : loop.EnumEdges())
-                    round += Vector3d::Distance(side.v1, side.v2);
-            });
-            return polygon;
-        };
-        const auto first = flat(a), second = flat(b);
-        double twice = 0;
-        try {
-            twice = geos.Area(first) + geos.Area(second) - geos.AreaOfUnion({first, second});
-        } catch (const std::runtime_error&) {
-            return Fault("crosses itself, or face " + std::to_string(b.entity_id) + " does", &a);
-        }
-        if (twice > 1e-5 * round)
-            Fault("covers " + std::to_string(twice) + " m² of face " + std::to_string(b.entity_id),
+        const Outline first = Flat(a, a), second = Flat(a, b);
+        const double common = std::abs(CommonArea(first, second));
+        if (common > Tolerance(first) + Tolerance(second))
+            Fault("covers " + std::to_string(common) + " m² of face " + std::to_string(b.entity_id),
                   &a);
     }
 
-    Geos geos;
     const ComponentDefinition* cdef = nullptr;
     std::unique_ptr<VertexBVH> index;
 };
 
 } // namespace
 
-std::vector<std::string> ModelCheck(const LocalModel& model)
+std::vector<std::string> ModelCheck(const std::vector<CDefRef>& definitions)
 {
     Check check;
-    const auto table = model.Definitions();
-    for (auto& cdef : table)
-        check.Definition(*cdef, table);
+    for (auto& cdef : definitions)
+        check.Definition(*cdef, definitions);
     return check.faults;
+}
+
+bool ModelCheckIsQuick(const std::vector<CDefRef>& definitions)
+{
+    constexpr size_t MANY = 2000;
+    if (definitions.size() > MANY)
+        return false;
+    size_t corners = 0;
+    for (auto& cdef : definitions)
+        for (auto& fedef : cdef->FacesEdges()) {
+            fedef->ForEachVertex([&](const Vector3d&) { corners++; });
+            if (corners > MANY)
+                return false;
+        }
+    return true;
 }
