@@ -238,7 +238,7 @@ void T_EditAnimation::DrawAngle(const Vector3d& point) const
 {
     constexpr double STEP = 12; // degrees
     const Vector3d &center = edit->center, start = edit->start->GetPosition();
-    auto pie = OverlayInstanced(Scale().instancedCylindersPrefab, AxisMaterial(edit->direction));
+    auto pie = ManyLines(AxisMaterial(edit->direction), THICK_LINE);
     pie->Add(center, start);
     Vector3d last = start;
     const int steps = int(std::abs(edit->angle) / STEP) + 3;

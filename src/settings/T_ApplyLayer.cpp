@@ -63,8 +63,7 @@ void T_ApplyLayer::DrawSelection(bool hover)
 {
     if (sweep->selected_groups.empty())
         return;
-    auto faces = OverlayInstanced(SelectionAssets::Current().instancedFacesPrefab,
-                                  hover ? hoverMat : changeMat);
+    auto faces = ManyFaces(hover ? hoverMat : changeMat);
     for (auto& [group, box] : sweep->selected_groups) {
         if (!box)
             box = group->TryGetNABounds(0);

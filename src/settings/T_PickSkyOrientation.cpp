@@ -20,7 +20,7 @@ void T_PickSkyOrientation::DrawGround() const
     constexpr float SQUARE = 3, HORIZON = 5000; // metres
     constexpr int SQUARES = 5;                  // to each side
     const Transform& root = *model().transform;
-    auto lines = OverlayInstanced(SelectionAssets::Current().instancedEdgesPrefab, groundLineMat);
+    auto lines = ManyLines(groundLineMat);
     auto add = [&](float x1, float z1, float x2, float z2) {
         lines->Add(root.PointToLocal({x1, 0, z1}), root.PointToLocal({x2, 0, z2}));
     };

@@ -61,10 +61,3 @@ std::pair<Ref<Material>, Ref<Material>> DrawingTool::EdgeMaterials(const Vector3
         return {material((a | b) ^ 7), material(a | b)};
     return {material(a), material(b)};
 }
-
-Ref<Material> DrawingTool::DarkerEdgeMaterial(Color color)
-{
-    constexpr float PART = 0.75f; // of the way from black
-    return Selection::GetSelectedEdgeMaterial(
-        {color.r * PART, color.g * PART, color.b * PART, 1 + (color.a - 1) * PART});
-}

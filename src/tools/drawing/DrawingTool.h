@@ -42,7 +42,5 @@ protected:
     // both, since a rectangle is known by its plane.
     static std::pair<engine::Ref<engine::Material>, engine::Ref<engine::Material>>
     EdgeMaterials(const Vector3d& side, const Vector3d& other);
-    // Of thick edges that are there already, while others in this colour are under the hand.
-    static engine::Ref<engine::Material> DarkerEdgeMaterial(engine::Color color);
 };
 BOOST_DESCRIBE_STRUCT(DrawingTool::KAddEdge, (KBase), (cmd, v1, v2, signal))

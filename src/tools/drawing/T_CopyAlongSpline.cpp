@@ -104,8 +104,7 @@ void T_CopyAlongSpline::ShowPath(const EdgePath::Edges& except) const
 {
     if (path->empty())
         return;
-    const auto edges = OverlayInstanced(Selection::Current().instancedThickEdgesPrefab,
-                                        DarkerEdgeMaterial(Selection::ADD_COLOR));
+    const auto edges = ManyBoldLines(DarkerLineColor(Selection::ADD_COLOR));
     for (const SymEdge& edge : *path)
         if (!except.contains(edge))
             edges->Add(edge.v1, edge.v2);
@@ -166,8 +165,7 @@ bool T_CopyAlongSpline::HoverOverEdge(Controller& ctrl, const Pick& closest, con
     const bool removes = path->contains(edge);
     const Color color = removes ? Selection::DELETE_COLOR : Selection::ADD_COLOR;
     OverlaySphere(closest->GetPoint(), color);
-    const auto lines = OverlayInstanced(Selection::Current().instancedThickEdgesPrefab,
-                                        Selection::GetSelectedEdgeMaterial(color));
+    const auto lines = ManyBoldLines(color);
     for (const SymEdge& one : *chain)
         lines->Add(one.v1, one.v2);
     CustomHintSticky(
@@ -279,7 +277,7 @@ void T_CopyAlongSpline::DragCopies(const Controller& follow_ctrl)
 
 void T_CopyAlongSpline::DrawCopies() const
 {
-    const auto edges = OverlayInstanced(Selection::Current().instancedEdgesPrefab, greenEdgesMat);
+    const auto edges = ManyLines(greenEdgesMat);
     for (const Matrix4x4d& place : copies->places)
         OverlayBoxEdges(*edges, NotAlignedBounds(copies->box, Matrix4x4(place)));
 }
@@ -351,7 +349,7 @@ void T_CopyAlongSpline::DragTube(Controller& follow_ctrl, Ref<Controller> other_
 
 void T_CopyAlongSpline::DrawTube() const
 {
-    const auto edges = OverlayInstanced(Selection::Current().instancedEdgesPrefab, greenEdgesMat);
+    const auto edges = ManyLines(greenEdgesMat);
     const Tube::Ring* last = nullptr;
     for (const Tube::Ring& ring : tube->tube.Rings()) {
         OverlayLoop(*edges, ring);

@@ -103,8 +103,7 @@ bool T_Drape::StartMovement(const Pick& closest)
     const Vector3d source = closest->GetPoint();
     auto guide = std::make_shared<InputPoint>();
     guide->SetPosition(source);
-    drape.Begin({DrapePathFinder(geometry, std::move(shape), source), std::move(guide),
-                 DarkerEdgeMaterial(GetMaterialColor(projMat))});
+    drape.Begin({DrapePathFinder(geometry, std::move(shape), source), std::move(guide)});
     return true;
 }
 
@@ -153,8 +152,7 @@ void T_Drape::HandleDrag(Controller& follow_ctrl, Ref<Controller> other_ctrl)
     if (!found)
         return;
     OverlayEdgeForAlignment(source, found->target_point, THIN_LINE);
-    const auto edges =
-        OverlayInstanced(Selection::Current().instancedThickEdgesPrefab, drape->real_proj_mat);
+    const auto edges = ManyBoldLines(DarkerLineColor(GetMaterialColor(projMat)));
     for (const SymEdge& edge : found->edges)
         edges->Add(edge.v1, edge.v2);
 }
@@ -170,7 +168,7 @@ void T_Drape::HandleAccept()
     const auto found = drape->finder.LastFound();
     if (!found)
         return;
-    const auto edges = OverlayInstanced(Selection::Current().instancedEdgesPrefab, projMat);
+    const auto edges = ManyLines(projMat);
     const NativeTransform nat = ExecuteOp::GetNativeGroupTransform();
     RecordList edit;
     for (const SymEdge& edge : found->edges) {

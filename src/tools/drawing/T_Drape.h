@@ -26,7 +26,6 @@ private:
     struct Drape {
         DrapePathFinder finder;
         InputPointRef guide; // at the finder's source
-        engine::Ref<engine::Material> real_proj_mat;
     };
     bool StartMovement(const Pick& closest);
     static DrapePathFinder::Shape ShapeOf(const std::vector<Pick>& picks);

@@ -215,8 +215,7 @@ bool T_Extrude::DrawPathStarts() const
     const PathStarts::Found starts = extrusion->PathStartsSoFar();
     if (!starts || starts->IsEmpty())
         return false;
-    const auto lines =
-        OverlayInstanced(Selection::Current().instancedCylindersPrefab, extrudePathMat);
+    const auto lines = ManyLines(extrudePathMat, THICK_LINE);
     starts->ForEachEdge([&](const SymEdge& edge) { lines->Add(edge.v1, edge.v2); });
     return true;
 }
@@ -343,11 +342,8 @@ std::vector<Sweep::ExtrudedEdge> T_Extrude::NewFaces() const
 
 void T_Extrude::DrawOverlayFaces(std::optional<Vector3d> closing_with_center) const
 {
-    const Selection& looks = Selection::Current();
-    const auto faces = OverlayInstanced(looks.instancedFacesPrefab, copyMat);
-    const auto edges = OverlayInstanced(looks.instancedEdgesPrefab, blackMat);
-    const auto to_center =
-        OverlayInstanced(looks.instancedEdgesPrefab, Selection::GetMaterial(GREY));
+    const auto faces = ManyFaces(copyMat);
+    const auto edges = ManyLines(blackMat), to_center = ManyLines(Selection::GetMaterial(GREY));
     for (const ExtrudedEdge& face : NewFaces()) {
         OverlayRectangle(*faces, Vector3(face.v1), Vector3(face.v2), Vector3(face.v3),
                          Vector3(face.v4), edges);

@@ -159,7 +159,7 @@ void T_PushPull::DrawNewFaces() const
     const auto moved = Matrix4x4d::GetTranslationMatrix(shift);
     OverlayFace(*push->face, newSummitMat, {.transform = moved});
     OverlayGeneralPolygonBorder(*push->face, newSummitMat, {.transform = moved});
-    Pieces sides(newBorderMat);
+    ManyPolygons sides(newBorderMat);
     push->face->ForEachLoop([&](const FaceDefinition::Loop& loop) {
         for (const auto& [a, b] : loop.EnumEdges()) {
             const Vector3d side[] = {a, b, b + shift, a + shift};

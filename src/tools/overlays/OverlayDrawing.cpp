@@ -212,15 +212,6 @@ void OverlayDrawing::OverlayHiddenEdge(const Vector3d& p1, const Vector3d& p2)
     OverlayEdge(p1, p2, SelectionAssets::Current().looks.hiddenEdgeMaterial, {.use_uv = true});
 }
 
-// However many they are, they are drawn together.
-Ref<O_InstancedCylinders> OverlayDrawing::ThickEdges(Mat mat, const LineLook& look)
-{
-    auto edges = OverlayInstanced(SelectionAssets::Current().instancedCylindersPrefab, mat,
-                                  look.for_removal);
-    edges->relative_thickness = look.thickness / THICK_LINE;
-    return edges;
-}
-
 void OverlayDrawing::OverlayLoop(std::span<const Vector3d> loop, Mat mat, const LineLook& look)
 {
     if (loop.empty())
@@ -229,7 +220,7 @@ void OverlayDrawing::OverlayLoop(std::span<const Vector3d> loop, Mat mat, const 
     for (const Vector3d& point : loop)
         points.emplace_back(look.transform ? look.transform->MultiplyPoint(point) : point);
     if (look.thickness > 0) {
-        const auto edges = ThickEdges(mat, look);
+        const auto edges = ManyLines(mat, look.thickness, look.for_removal);
         for (size_t i = look.closed ? 0 : 1; i < points.size(); ++i)
             edges->Add(i == 0 ? points.back() : points[i - 1], points[i]);
         return;
@@ -572,7 +563,7 @@ void OverlayDrawing::OverlayUVBox(const NotAlignedBounds& box, Mat mat)
 void OverlayDrawing::OverlayBoxEdges(const NotAlignedBounds& box, Mat mat, const LineLook& look)
 {
     if (look.thickness > 0) {
-        OverlayBoxEdges(*ThickEdges(mat, look), box);
+        OverlayBoxEdges(*ManyLines(mat, look.thickness, look.for_removal), box);
         return;
     }
     TurnAxes(box, [&](Vector3 dx, Vector3 dy, Vector3 dz) {
@@ -596,9 +587,31 @@ void OverlayDrawing::OverlayBoxEdges(O_InstancedEdgesBase& edges, const NotAlign
 
 // ── Many at once ──
 
-OverlayDrawing::Pieces::Pieces(Mat mat, bool for_removal) : mat(mat), for_removal(for_removal) {}
+Ref<O_InstancedEdgesBase> OverlayDrawing::ManyLines(Mat mat, float thickness, bool for_removal)
+{
+    const auto& assets = SelectionAssets::Current();
+    if (thickness <= 0)
+        return OverlayInstanced(assets.instancedEdgesPrefab, mat, for_removal);
+    auto lines = OverlayInstanced(assets.instancedCylindersPrefab, mat, for_removal);
+    lines->relative_thickness = thickness / THICK_LINE;
+    return lines;
+}
+Ref<O_InstancedThickEdges> OverlayDrawing::ManyBoldLines(Color color)
+{
+    return OverlayInstanced(SelectionAssets::Current().instancedThickEdgesPrefab,
+                            SelectionAssets::GetSelectedEdgeMaterial(color));
+}
+Ref<O_InstancedFaces> OverlayDrawing::ManyFaces(Mat mat)
+{
+    return OverlayInstanced(SelectionAssets::Current().instancedFacesPrefab, mat);
+}
 
-void OverlayDrawing::Pieces::Add(std::span<const Vector3d> border)
+OverlayDrawing::ManyPolygons::ManyPolygons(Mat mat, bool for_removal)
+    : mat(mat), for_removal(for_removal)
+{
+}
+
+void OverlayDrawing::ManyPolygons::Add(std::span<const Vector3d> border)
 {
     Vector3d normal; // its length is twice the area
     std::vector<Vector3> points;
@@ -611,7 +624,7 @@ void OverlayDrawing::Pieces::Add(std::span<const Vector3d> border)
     if (const double length = normal.magnitude(); length > 1e-10)
         faces.AddConvexPolygon(points, Vector3(normal / length));
 }
-void OverlayDrawing::Pieces::Add(const FaceDefinition& face)
+void OverlayDrawing::ManyPolygons::Add(const FaceDefinition& face)
 {
     const Vector3 normal = Normalized(Vector3(face.plane.normal));
     ForEachTriangle(face, [&](Vector3 a, Vector3 b, Vector3 c) {
@@ -621,18 +634,17 @@ void OverlayDrawing::Pieces::Add(const FaceDefinition& face)
     for (const SymEdge& edge : face.EnumEdges())
         AddEdge(edge.v1, edge.v2);
 }
-void OverlayDrawing::Pieces::AddEdge(const Vector3d& p1, const Vector3d& p2)
+void OverlayDrawing::ManyPolygons::AddEdge(const Vector3d& p1, const Vector3d& p2)
 {
     edges.emplace_back(p1, p2);
 }
-void OverlayDrawing::Pieces::Draw()
+void OverlayDrawing::ManyPolygons::Draw()
 {
     if (!faces.triangles.empty())
         faces.ApplyToMesh(OverlayMesh(mat, {}, for_removal));
     if (edges.empty())
         return;
-    auto lines = OverlayInstanced(SelectionAssets::Current().instancedEdgesPrefab,
-                                  EdgeOfPolygonMaterial(mat), for_removal);
+    auto lines = ManyLines(EdgeOfPolygonMaterial(mat), THIN_LINE, for_removal);
     for (const auto& [p1, p2] : edges)
         lines->Add(p1, p2);
 }
@@ -651,4 +663,9 @@ OverlayDrawing::Mat OverlayDrawing::EdgeOfPolygonMaterial(Mat mat)
     const Color c = GetMaterialColor(mat);
     return SelectionAssets::GetMaterial(
         {0.3f * c.r, 0.3f * c.g, 0.3f * c.b, c.a + 0.7f * (1 - c.a)});
+}
+Color OverlayDrawing::DarkerLineColor(Color color)
+{
+    constexpr float PART = 0.75f; // of the way from black
+    return {color.r * PART, color.g * PART, color.b * PART, 1 + (color.a - 1) * PART};
 }

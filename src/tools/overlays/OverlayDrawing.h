@@ -4,12 +4,17 @@
 // isn't drawn again disappears. So a tool just draws, and who draws the same each frame creates
 // nothing.
 //
-//
 // Positions are in the model. A look is named where it is given, and may be left out:
 //
 //     OverlayEdge(a, b, mat, {.thickness = THICK_LINE});
 //
-// Who draws many faces or edges in a loop gives them to `Pieces`. Main thread.
+// What is drawn in a loop goes into one overlay, however much it is:
+//
+//     auto lines = ManyLines(mat, THICK_LINE);
+//     for (const SymEdge& edge : edges)
+//         lines->Add(edge.v1, edge.v2);
+//
+// Main thread.
 
 #include <functional>
 #include <optional>
@@ -188,10 +193,16 @@ public:
     }
 
     // ── Many at once ──
-    // Flat pieces with their edges: however many there are, they cost two overlays.
-    class Pieces {
+    // Thickness in metres of the world, as in LineLook.
+    static engine::Ref<O_InstancedEdgesBase> ManyLines(Mat mat, float thickness = THIN_LINE,
+                                                       bool for_removal = false);
+    // As selected edges look: some pixels wide, however far away they are.
+    static engine::Ref<O_InstancedThickEdges> ManyBoldLines(engine::Color color);
+    static engine::Ref<O_InstancedFaces> ManyFaces(Mat mat);
+    // Flat pieces with their edges, which are much darker: they cost two overlays.
+    class ManyPolygons {
     public:
-        explicit Pieces(Mat mat, bool for_removal = false);
+        explicit ManyPolygons(Mat mat, bool for_removal = false);
         void Add(std::span<const Vector3d> border); // convex
         void Add(const FaceDefinition& face);       // of any shape
         void AddEdge(const Vector3d& p1, const Vector3d& p2);
@@ -207,10 +218,11 @@ public:
     // ── Materials ──
     static engine::Color GetMaterialColor(Mat mat); // grey if it has none
     static Mat EdgeOfPolygonMaterial(Mat mat);      // much darker
+    // Of bold lines that stand back behind others in this colour.
+    static engine::Color DarkerLineColor(engine::Color color);
 
 private:
     static OverlayList& Next();
-    static engine::Ref<O_InstancedCylinders> ThickEdges(Mat mat, const LineLook& look);
     using OnTriangle = std::function<void(engine::Vector3, engine::Vector3, engine::Vector3)>;
     static void ForEachTriangle(const FaceDefinition& face, const OnTriangle& see);
 };

@@ -34,8 +34,7 @@ Geometry::ReadHandle ReadNow(const std::shared_ptr<Geometry>& geometry)
 O_InstancedThickEdges& Picks::Select::InstancedSelection::Edges()
 {
     if (!oi_edges)
-        oi_edges = OverlayDrawing::OverlayInstanced(Selection::Current().instancedThickEdgesPrefab,
-                                                    Selection::GetSelectedEdgeMaterial(color));
+        oi_edges = OverlayDrawing::ManyBoldLines(color);
     return *oi_edges;
 }
 
@@ -149,8 +148,7 @@ void Picks::SelectVertex::FlashHiddenEdges()
             dashed_from_here(one->Definition().EnumEdges());
         return;
     }
-    const auto black = OverlayDrawing::OverlayInstanced(Selection::Current().instancedEdgesPrefab,
-                                                        Selection::GetMaterial(BLACK));
+    const auto black = OverlayDrawing::ManyLines(Selection::GetMaterial(BLACK));
     for (const auto& one : *fegeoms)
         if (const FaceDefinition* face = one->Definition().IfFace())
             dashed_from_here(face->EnumHiddenEdges());
@@ -520,9 +518,7 @@ void Picks::SelectGroup::FlashPossiblyInsideSubgroup(Color color)
 void Picks::SelectGroup::FlashSelection(InstancedSelection& inst)
 {
     if (!inst.oi_grpfaces)
-        inst.oi_grpfaces =
-            OverlayDrawing::OverlayInstanced(SceneLoader::Get<Selection>()->instancedFacesPrefab,
-                                             GetMaterialForGroupSelection(inst.color));
+        inst.oi_grpfaces = OverlayDrawing::ManyFaces(GetMaterialForGroupSelection(inst.color));
     if (const auto box = TryGetNABounds())
         OverlayDrawing::OverlayBox(*inst.oi_grpfaces, *box);
 }

@@ -100,6 +100,14 @@ engine::Ref<engine::Material> LineMaterial(engine::Ref<engine::Material> of_face
         {color.r * DARKER, color.g * DARKER, color.b * DARKER, 1});
 }
 
+MovedBrushes::MovedBrushes(engine::Ref<engine::Material> of_faces,
+                           engine::Ref<engine::Material> of_borders)
+    : borders(ToolBase::ManyLines(of_borders)), thin(ToolBase::ManyLines(LineMaterial(of_faces))),
+      thick(ToolBase::ManyLines(LineMaterial(of_faces), ToolBase::THICK_LINE)),
+      faces(ToolBase::ManyFaces(of_faces))
+{
+}
+
 void ShowSelectionAsCopied()
 {
     if (ToolBase::overlay_selection_color().a != 0)
@@ -381,12 +389,20 @@ void MovedGeometry::DrawWholeFaces(O_InstancedFaces& faces, O_InstancedEdgesBase
         borders.Add(placed(ends[i]), placed(ends[i + 1]));
 }
 
+void MovedGeometry::Draw(const MovedBrushes& brushes, const Matrix4x4d& place,
+                         const Vector3d& center, bool copying) const
+{
+    DrawWholeFaces(*brushes.faces, *brushes.borders, place);
+    for (const MovedPart& part : parts)
+        if (!part.face || !part.MovesWhole())
+            part.AddOutlines(*brushes.thick, *brushes.thin, place, center, copying);
+}
+
 void MovedGeometry::OverlayLeaving(engine::Ref<engine::Material> material) const
 {
     if (parts.empty())
         return;
-    auto edges = ToolBase::OverlayInstanced(SelectionAssets::Current().instancedEdgesPrefab,
-                                            LineMaterial(material), true);
+    auto edges = ToolBase::ManyLines(LineMaterial(material), ToolBase::THIN_LINE, true);
     for (const MovedPart& part : parts)
         if (part.face)
             ToolBase::OverlayGeneralPolygonBorder(*edges, *part.face);

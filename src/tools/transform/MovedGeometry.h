@@ -38,6 +38,15 @@ struct MovedPart {
                      const Matrix4x4d& matrix, const Vector3d& center, bool copying) const;
 };
 
+// What a tool draws into that moves geometry, in one frame.
+struct MovedBrushes {
+    engine::Ref<O_InstancedEdgesBase> borders;     // of faces
+    engine::Ref<O_InstancedEdgesBase> thin, thick; // lines in the colour of the faces
+    engine::Ref<O_InstancedFaces> faces;
+
+    MovedBrushes(engine::Ref<engine::Material> of_faces, engine::Ref<engine::Material> of_borders);
+};
+
 struct MovedGeometry {
     std::vector<MovedPart> parts;
     std::vector<std::shared_ptr<GroupGeometry>> groups; // children of the opened one
@@ -63,6 +72,9 @@ struct MovedGeometry {
     // place them.
     void DrawWholeFaces(O_InstancedFaces& faces, O_InstancedEdgesBase& borders,
                         const Matrix4x4d& place) const;
+    // Also what moves in part, with spokes from the placed centre (MovedPart::AddOutlines).
+    void Draw(const MovedBrushes& brushes, const Matrix4x4d& place, const Vector3d& center,
+              bool copying) const;
     // The place that the parts leave, for the time until the edit is done.
     void OverlayLeaving(engine::Ref<engine::Material> material) const;
 

@@ -105,9 +105,8 @@ void MovedGroups::OverlayLeaving() const
 {
     if (boxes.empty())
         return;
-    const auto& assets = SelectionAssets::Current();
-    AddBoxes(*ToolBase::OverlayInstanced(assets.instancedEdgesPrefab, assets.looks.defaultMaterial,
-                                         true),
+    AddBoxes(*ToolBase::ManyLines(SelectionAssets::Current().looks.defaultMaterial,
+                                  ToolBase::THIN_LINE, true),
              Matrix4x4d::identity);
 }
 
@@ -118,10 +117,7 @@ void MovedGroups::OverlayArriving(size_t number, const Matrix4x4d& matrix) const
     const Ref<SceneObject> first = FirstCopy();
     const auto meshes = first ? Meshes(*first) : std::vector<Ref<MeshHolder>>();
     if (meshes.empty() || (number > 1 && number * CountTriangles(meshes) > MOST_TRIANGLES)) {
-        const auto& assets = SelectionAssets::Current();
-        AddBoxes(
-            *ToolBase::OverlayInstanced(assets.instancedEdgesPrefab, assets.looks.defaultMaterial),
-            matrix);
+        AddBoxes(*ToolBase::ManyLines(SelectionAssets::Current().looks.defaultMaterial), matrix);
         return;
     }
     const Matrix4x4 placed(matrix);

@@ -175,9 +175,7 @@ void T_Axes::DrawLine(const Vector3d& origin, const Vector3d& axis, int index) c
         return;
     const Vector3d half = axis.normalized() * ENDLESS;
     // As wide as the model's own axes: lines of some millimetres vanish beyond arm's length.
-    OverlayInstanced(
-        SelectionAssets::Current().instancedThickEdgesPrefab,
-        SelectionAssets::GetSelectedEdgeMaterial(GetMaterialColor(axesMaterials.at(size_t(index)))))
+    ManyBoldLines(GetMaterialColor(axesMaterials.at(size_t(index))))
         ->Add(origin - half, origin + half);
 }
 

@@ -266,9 +266,7 @@ void T_FixingModel::Rotate(const Vector3d& hand)
 // Some pixels wide at any distance, since the eye follows it to the floor.
 void T_FixingModel::DrawLine(const Vector3d& from, const Vector3d& to) const
 {
-    OverlayInstanced(SelectionAssets::Current().instancedThickEdgesPrefab,
-                     SelectionAssets::GetSelectedEdgeMaterial(GetMaterialColor(lineMat)))
-        ->Add(from, to);
+    ManyBoldLines(GetMaterialColor(lineMat))->Add(from, to);
 }
 
 Vector3d T_FixingModel::OverlayVerticalLine(const Vector3d& from) const

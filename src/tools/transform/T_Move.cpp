@@ -326,32 +326,22 @@ Matrix4x4d T_Move::Movement::PlaceOf(int copy) const
     return place;
 }
 
-struct T_Move::Brushes {
-    Ref<O_InstancedEdges> black, thin;
-    Ref<O_InstancedCylinders> thick;
-    Ref<O_InstancedFaces> faces;
-    bool outlines_only = false; // faces that turn, or won't stay flat
-};
-
 void T_Move::DrawCopies(const Vector3d& pointed)
 {
     Movement& m = *movement;
-    const auto& assets = SelectionAssets::Current();
-    const Ref<Material> mat = m.copies != 0 ? copyMat : moveMat, lines = LineMaterial(mat);
+    const MovedBrushes brushes(m.copies != 0 ? copyMat : moveMat, blackMat);
     const Subspace flat = m.Restriction();
-    const Brushes brushes{OverlayInstanced(assets.instancedEdgesPrefab, blackMat),
-                          OverlayInstanced(assets.instancedEdgesPrefab, lines),
-                          OverlayInstanced(assets.instancedCylindersPrefab, lines),
-                          OverlayInstanced(assets.instancedFacesPrefab, mat),
-                          m.turn.IsActive() ||
-                              (flat && flat->AbsoluteDistanceToPoint(pointed) > OFF_PLANE)};
+    const bool outlines_only = // faces that turn, or won't stay flat
+        m.turn.IsActive() || (flat && flat->AbsoluteDistanceToPoint(pointed) > OFF_PLANE);
     const int copies = std::max(1, std::abs(m.copies)), at_hand = std::max(1, -m.copies);
     for (int copy = 1; copy <= copies; ++copy) {
         const Matrix4x4d place = m.PlaceOf(copy);
         if (m.Shown().ShowsAsBox(size_t(copy)))
             m.Shown().AddBox(*brushes.thick, place);
+        else if (outlines_only)
+            DrawOutlines(brushes, place, pointed);
         else
-            DrawCopy(brushes, place, pointed);
+            DrawFaces(brushes, place);
         m.groups.AddBoxes(*brushes.thick, place);
         m.groups.Place(size_t(copy), place);
         if (copy == at_hand)
@@ -360,27 +350,33 @@ void T_Move::DrawCopies(const Vector3d& pointed)
     m.groups.EndCopies(size_t(copies));
 }
 
-void T_Move::DrawCopy(const Brushes& brushes, const Matrix4x4d& place, const Vector3d& pointed)
+void T_Move::DrawFaces(const MovedBrushes& brushes, const Matrix4x4d& place) const
 {
     const MovedGeometry& shown = movement->Shown();
-    if (!brushes.outlines_only)
-        shown.DrawWholeFaces(*brushes.faces, *brushes.black, place);
+    shown.DrawWholeFaces(*brushes.faces, *brushes.borders, place);
     for (const MovedPart& part : shown.parts) {
         if (!part.face) {
-            const SymEdge edge = part.PlacedEdge(place);
-            brushes.thick->Add(edge.v1, edge.v2);
-        } else if (!brushes.outlines_only && part.MovesWhole()) {
+            OverlayEdge(*brushes.thick, part.PlacedEdge(place).v1, part.PlacedEdge(place).v2);
+            continue;
+        }
+        if (part.MovesWhole())
             continue; // drawn already
+        if (const auto face = part.PlacedFace(place))
+            OverlayGeneralPolygon(*brushes.faces, *brushes.borders, *face);
+    }
+}
+
+void T_Move::DrawOutlines(const MovedBrushes& brushes, const Matrix4x4d& place,
+                          const Vector3d& pointed) const
+{
+    for (const MovedPart& part : movement->Shown().parts)
+        if (!part.face) {
+            OverlayEdge(*brushes.thick, part.PlacedEdge(place).v1, part.PlacedEdge(place).v2);
         } else if (const auto face = part.PlacedFace(place)) {
-            if (!brushes.outlines_only) {
-                OverlayGeneralPolygon(*brushes.faces, *brushes.black, *face);
-                continue;
-            }
             OverlayGeneralPolygonBorder(*brushes.thick, *face);
             for (const Vector3d& corner : face->loop)
                 brushes.thin->Add(pointed, corner);
         }
-    }
 }
 
 void T_Move::DrawHeldCorners(const Matrix4x4d& place)
@@ -430,8 +426,7 @@ void T_Move::BlinkUntilDone() const
         m.moved.OverlayLeaving(moveMat);
         m.groups.OverlayLeaving();
     }
-    auto edges =
-        OverlayInstanced(SelectionAssets::Current().instancedEdgesPrefab, LineMaterial(moveMat));
+    auto edges = ManyLines(LineMaterial(moveMat));
     for (int copy = 1; copy <= std::max(1, std::abs(m.copies)); ++copy) {
         const Matrix4x4d place = m.PlaceOf(copy);
         if (m.Shown().ShowsAsBox(size_t(copy)))

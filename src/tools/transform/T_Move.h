@@ -77,8 +77,9 @@ private:
     Pick FindOther(engine::Ref<Controller> other_ctrl, Pick& closest);
     void Snap(Pick& closest, Controller& follow_ctrl);
     void DrawCopies(const Vector3d& pointed);
-    struct Brushes;
-    void DrawCopy(const Brushes& brushes, const Matrix4x4d& place, const Vector3d& pointed);
+    void DrawFaces(const MovedBrushes& brushes, const Matrix4x4d& place) const;
+    void DrawOutlines(const MovedBrushes& brushes, const Matrix4x4d& place,
+                      const Vector3d& pointed) const;
     void DrawHeldCorners(const Matrix4x4d& place);
     void BlinkUntilDone() const;
     std::string DistanceText(double distance) const;

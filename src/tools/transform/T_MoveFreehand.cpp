@@ -280,18 +280,10 @@ void T_MoveFreehand::ComputeFreehandMatrix(Controller& ctrl)
 void T_MoveFreehand::DrawMoved()
 {
     const Carried& c = *carried;
-    const auto& assets = SelectionAssets::Current();
-    const Ref<Material> mat = copy ? copyMat : moveMat, lines = LineMaterial(mat);
+    const MovedBrushes brushes(copy ? copyMat : moveMat, blackMat);
     const Matrix4x4d matrix(c.matrix);
-    auto black = OverlayInstanced(assets.instancedEdgesPrefab, blackMat);
-    auto thin = OverlayInstanced(assets.instancedEdgesPrefab, lines);
-    auto thick = OverlayInstanced(assets.instancedCylindersPrefab, lines);
-    auto faces = OverlayInstanced(assets.instancedFacesPrefab, mat);
-    c.moved.DrawWholeFaces(*faces, *black, matrix);
-    for (const MovedPart& part : c.moved.parts)
-        if (!part.face || !part.MovesWhole())
-            part.AddOutlines(*thick, *thin, matrix, c.held, copy);
-    carried->groups.AddBoxes(*thick, matrix);
+    c.moved.Draw(brushes, matrix, c.held, copy);
+    carried->groups.AddBoxes(*brushes.thick, matrix);
     carried->groups.Place(1, matrix);
 }
 
@@ -384,7 +376,7 @@ void T_MoveFreehand::DrawTurn(const Vector3& centre)
     const Carried& c = *carried;
     const Quaternion turn = c.rotation * glm::inverse(c.turn_start);
     const Vector3 from = c.turn_from / c.turn_start_scale; // as long as without any scaling
-    auto edges = OverlayInstanced(SelectionAssets::Current().instancedEdgesPrefab, rotScaleThinMat);
+    auto edges = ManyLines(rotScaleThinMat);
     const int steps = int(glm::degrees(glm::angle(turn)) * STEPS_PER_DEGREE) + 2;
     Vector3 end = centre + from;
     edges->Add(centre, end);
@@ -516,8 +508,7 @@ Ref<ExecuteOp> T_MoveFreehand::ExecuteMove(bool after_fall)
         c.moved.OverlayLeaving(moveMat);
         c.groups.OverlayLeaving();
     }
-    auto edges =
-        OverlayInstanced(SelectionAssets::Current().instancedEdgesPrefab, LineMaterial(moveMat));
+    auto edges = ManyLines(LineMaterial(moveMat));
     for (const MovedPart& part : c.moved.parts)
         part.AddOutlines(*edges, *edges, matrix, c.held, copy);
     c.groups.OverlayArriving(1, matrix);

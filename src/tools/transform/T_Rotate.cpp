@@ -391,37 +391,17 @@ void T_Rotate::DrawPointed(const Pick& closest, const Reading& reading, double r
                             r.center, THICK_LINE);
 }
 
-struct T_Rotate::Brushes {
-    Ref<O_InstancedEdges> black, thin;
-    Ref<O_InstancedCylinders> thick;
-    Ref<O_InstancedFaces> faces;
-};
-
-void T_Rotate::DrawCopy(const Brushes& brushes, const Matrix4x4d& place) const
-{
-    const Rotation& r = *rotation;
-    r.moved.DrawWholeFaces(*brushes.faces, *brushes.black, place);
-    for (const MovedPart& part : r.moved.parts)
-        if (!part.face || !part.MovesWhole())
-            part.AddOutlines(*brushes.thick, *brushes.thin, place, r.center, r.copies != 0);
-}
-
 void T_Rotate::DrawCopies()
 {
     Rotation& r = *rotation;
-    const auto& assets = SelectionAssets::Current();
-    const Ref<Material> mat = r.copies != 0 ? copyMat : moveMat, lines = LineMaterial(mat);
-    const Brushes brushes{OverlayInstanced(assets.instancedEdgesPrefab, blackMat),
-                          OverlayInstanced(assets.instancedEdgesPrefab, lines),
-                          OverlayInstanced(assets.instancedCylindersPrefab, lines),
-                          OverlayInstanced(assets.instancedFacesPrefab, mat)};
+    const MovedBrushes brushes(r.copies != 0 ? copyMat : moveMat, blackMat);
     const size_t copies = size_t(std::max(1, std::abs(r.copies)));
     Matrix4x4d place = r.step;
     for (size_t number = 1; number <= copies; ++number, place = r.step * place) {
         if (r.moved.ShowsAsBox(number))
             r.moved.AddBox(*brushes.thick, place);
         else
-            DrawCopy(brushes, place);
+            r.moved.Draw(brushes, place, r.center, r.copies != 0);
         r.groups.AddBoxes(*brushes.thick, place);
         r.groups.Place(number, place);
     }
@@ -462,8 +442,7 @@ void T_Rotate::BlinkUntilDone() const
         r.moved.OverlayLeaving(moveMat);
         r.groups.OverlayLeaving();
     }
-    auto edges = OverlayInstanced(SelectionAssets::Current().instancedEdgesPrefab,
-                                  LineMaterial(copy ? copyMat : moveMat));
+    auto edges = ManyLines(LineMaterial(copy ? copyMat : moveMat));
     Matrix4x4d place = r.step;
     const size_t copies = size_t(std::max(1, std::abs(r.copies)));
     for (size_t number = 1; number <= copies; ++number) {

@@ -83,8 +83,6 @@ private:
     void ShowWhatTurns();
     void UpdateTextOnControllers();
     void DrawPointed(const Pick& closest, const Reading& reading, double radius) const;
-    struct Brushes;
-    void DrawCopy(const Brushes& brushes, const Matrix4x4d& place) const;
     void DrawCopies();
     void BlinkUntilDone() const;
 

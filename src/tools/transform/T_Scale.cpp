@@ -397,10 +397,9 @@ void T_Scale::DrawMovedParts(const Scaling& scaled) const
 {
     if (scaled.moved.parts.empty())
         return;
-    const auto& assets = SelectionAssets::Current();
     const Matrix4x4d place = scaled.box.InModel(scaled.now);
-    auto edges = OverlayInstanced(assets.instancedEdgesPrefab, tempEdgeMat);
-    auto faces = OverlayInstanced(assets.instancedFacesPrefab, scaleBox1Mat);
+    auto edges = ManyLines(tempEdgeMat);
+    auto faces = ManyFaces(scaleBox1Mat);
     scaled.moved.DrawWholeFaces(*faces, *edges, place);
     for (const MovedPart& part : scaled.moved.parts) {
         if (!part.face) {

@@ -21,8 +21,7 @@ constexpr double FIRST_RADIUS = 0.5, SMALLEST_RADIUS = 1e-5; // metres
 constexpr double NO_WAY = 1e-5;                              // metres
 constexpr double NO_TURN = 0.07;                             // degrees
 constexpr float POINTER_BELOW = -0.022f;                     // metres in the world
-constexpr float DARKER = 0.75f;
-constexpr int CIRCLE = 24; // edges
+constexpr int CIRCLE = 24;                                   // edges
 
 // ── Preferences ──
 
@@ -376,14 +375,8 @@ void T_Smoove::ShowSurface(const Pull& pull)
             points.push_back({Vector3(to_world * Vector4(Vector3(placed), 1)), weight});
     }
     shown.surface = surface;
-    const auto& assets = SelectionAssets::Current();
     const Color color = GetMaterialColor(moveMat);
-    const Color darker{color.r * DARKER, color.g * DARKER, color.b * DARKER,
-                       1 + (color.a - 1) * DARKER};
-    auto bent = OverlayInstanced(assets.instancedThickEdgesPrefab,
-                                 SelectionAssets::GetSelectedEdgeMaterial(darker));
-    auto moved = OverlayInstanced(assets.instancedThickEdgesPrefab,
-                                  SelectionAssets::GetSelectedEdgeMaterial(color));
+    auto bent = ManyBoldLines(DarkerLineColor(color)), moved = ManyBoldLines(color);
     DrawEdges(*bent, *moved);
     grip->dots.Draw(points, smoovePercentMat);
 }
@@ -404,7 +397,7 @@ void T_Smoove::DrawCircle(const Pull& pull) const
 {
     if (grip->moves_selection && pull.half_angle == 0)
         return;
-    auto edges = OverlayInstanced(SelectionAssets::Current().instancedEdgesPrefab, blackMat);
+    auto edges = ManyLines(blackMat);
     const Quaternion turned = Look(Vector3(pull.axis), grip->upwards);
     const double now = radius.Current();
     auto at = [&](double angle) {
@@ -444,7 +437,7 @@ void T_Smoove::HandleAccept()
     auto sculpt = NewRecord<KSculpt>();
     sculpt->vv = nat.Point3a(places);
     sculpt->edges = EdgesToSend();
-    auto lines = OverlayInstanced(SelectionAssets::Current().instancedEdgesPrefab, moveMat);
+    auto lines = ManyLines(moveMat);
     DrawEdges(*lines, *lines);
     ExecuteOp::ExecuteOperations(nat, {sculpt, apply_sculpt->KeepSelected()},
                                  ExecuteOp::BlinkSelected::Blink);

@@ -157,7 +157,7 @@ TEST_F(Drawing, ManyPiecesCostTwoOverlays)
                               nullptr, nullptr);
     const Vector3d shift(0, -1, 0);
     Draw([&] {
-        OverlayDrawing::Pieces pieces(Green());
+        OverlayDrawing::ManyPolygons pieces(Green());
         pieces.Add(face);
         for (const SymEdge& edge : face.loop.EnumEdges()) {
             const Vector3d side[] = {edge.v1, edge.v2, edge.v2 + shift, edge.v1 + shift};
