@@ -6,10 +6,9 @@
 #include "render/IModelRoot.h"
 #include "render/Materials.h"
 
-// On the main thread, while this model is the one that is open.
-static void PostForModel(const std::weak_ptr<Geometry>& geometry, std::function<void()> action)
+void PostForModel(std::weak_ptr<Geometry> geometry, std::function<void()> action)
 {
-    SceneLoader::OneShotEvent([geometry, action = std::move(action)] {
+    SceneLoader::OneShotEvent([geometry = std::move(geometry), action = std::move(action)] {
         auto root = Offered<IModelRoot>();
         auto alive = geometry.lock();
         if (root && alive && root->CurrentGeometry() == alive)

@@ -4,6 +4,7 @@
 
 #include <array>
 #include <atomic>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -21,6 +22,9 @@ struct CMat {
     std::shared_ptr<const QCommand> texture;  // its "texture" record; none: no picture
 };
 
+// From any thread to the main one; nothing happens if another model has come by then.
+void PostForModel(std::weak_ptr<Geometry> geometry, std::function<void()> action);
+
 class CGeometry final : public ICGeometry {
 public:
     explicit CGeometry(std::weak_ptr<Geometry> geometry) : geometry(std::move(geometry)) {}
@@ -31,7 +35,7 @@ public:
     using History = std::vector<Transaction::Ref>;
     std::array<History, 2> transacts; // to undo, the oldest first; to redo, the next one last
     std::vector<CMat> cmaterials;
-    // To the main thread; a model that has gone meanwhile hears nothing.
+    // To the main thread, by PostForModel.
     void Th_UpdatedHistory();
     void Th_UpdatedMaterials();              // only the newest table arrives
     void Th_UpdateTexture(const CMat& cmat); // once the newest table is there

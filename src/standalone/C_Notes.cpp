@@ -1,9 +1,7 @@
 #include "standalone/C_Notes.h"
 
 #include "core/Offered.h"
-#include "core/SceneLoader.h"
 #include "engine/platform/Text.h"
-#include "render/IModelRoot.h"
 #include "standalone/ContentEdit.h"
 #include "standalone/IUpperSides.h"
 
@@ -26,15 +24,13 @@ static QNoteLine StrokeOf(const KSetNote& update)
     return stroke;
 }
 
-static void ShowStrokes(const std::weak_ptr<Geometry>& geometry)
+static void ShowStrokes(CGeometry& cgeometry)
 {
-    SceneLoader::OneShotEvent([geometry] {
-        auto root = Offered<IModelRoot>();
+    // The model owns it, and the action runs only while the model is there.
+    PostForModel(cgeometry.geometry, [&cgeometry] {
         auto display = Offered<INoteDisplay>();
-        auto alive = geometry.lock();
-        if (!root || !display || !alive || root->CurrentGeometry() != alive)
+        if (!display)
             return;
-        auto& cgeometry = dynamic_cast<CGeometry&>(*alive->cgeometry);
         std::unique_lock lock(cgeometry.cnotelines_lock);
         const std::vector<QNoteLine> strokes = cgeometry.cnotelines;
         lock.unlock();
@@ -69,7 +65,7 @@ NoteUpdates C_Notes::Th_ApplyNotes(CGeometry& cgeometry, const NoteUpdates& upda
         }
         cgeometry.cnotelines = std::move(strokes);
     }
-    ShowStrokes(cgeometry.geometry);
+    ShowStrokes(cgeometry);
     return inverse;
 }
 

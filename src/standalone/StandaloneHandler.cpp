@@ -364,18 +364,9 @@ bool StandaloneHandler::CanExecute(const KBase& operation) const
 
 // ── What the person sees ──
 
-void StandaloneHandler::PostForModel(std::function<void()> action) const
-{
-    SceneLoader::OneShotEvent([edited = geometry, action = std::move(action)] {
-        auto alive = edited.lock();
-        if (alive && TheModel().geometry == alive)
-            action();
-    });
-}
-
 void StandaloneHandler::Th_ModelChanged()
 {
-    PostForModel([edited = geometry] { Hub().LocalEditApplied(edited.lock()); });
+    PostForModel(geometry, [edited = geometry] { Hub().LocalEditApplied(edited.lock()); });
     if (components_changed)
         Th_ReportComponents();
 }
@@ -423,28 +414,31 @@ void StandaloneHandler::Th_ReportComponents()
     if (told(report) == told(reported_components))
         return; // what has changed lies in none of them
     reported_components = report;
-    PostForModel([report] { InboundCommands::Dispatch({report, nullptr, true}); });
+    PostForModel(geometry, [report] { InboundCommands::Dispatch({report, nullptr, true}); });
 }
 
 void StandaloneHandler::Th_Feedback(int id)
 {
-    PostForModel([id] { Hub().CmdCancelWait(id); });
+    PostForModel(geometry, [id] { Hub().CmdCancelWait(id); });
 }
 
 void StandaloneHandler::Th_Select(std::vector<FaceRef> fdefs, std::vector<SymEdge> edges,
                                   std::vector<GroupRef> gdefs)
 {
-    PostForModel([fdefs = std::move(fdefs), edges = std::move(edges), gdefs = std::move(gdefs)] {
-        Hub().DoWhenNotUpdating(NetworkConn::DU_SELECTION,
-                                [=] { Selection::Current().SetSelection(fdefs, edges, gdefs); });
+    auto select = [fdefs = std::move(fdefs), edges = std::move(edges), gdefs = std::move(gdefs)] {
+        Selection::Current().SetSelection(fdefs, edges, gdefs);
+    };
+    PostForModel(geometry, [select = std::move(select)] {
+        Hub().DoWhenNotUpdating(NetworkConn::DU_SELECTION, select);
     });
 }
 
 std::shared_ptr<SourceMaterial> StandaloneHandler::Th_GetSourceMaterial(const std::string& name)
 {
     auto found = std::make_shared<std::shared_ptr<SourceMaterial>>();
-    PostForModel(
-        [found, name] { *found = SceneLoader::Get<Materials>()->GetSourceMaterialByName(name); });
+    PostForModel(geometry, [found, name] {
+        *found = SceneLoader::Get<Materials>()->GetSourceMaterialByName(name);
+    });
     RunInMainThread([] {}); // behind it
     return *found;
 }
@@ -455,7 +449,7 @@ Matrix4x4d StandaloneHandler::Th_SwapModelAxes(const Matrix4x4d& matrix)
     std::unique_lock hold(model.axes_transform_lock);
     const Matrix4x4d before = std::exchange(model.nonnative_axes_transform, matrix);
     hold.unlock();
-    PostForModel([] { TheModel().SetAxesTransform({}); });
+    PostForModel(geometry, [] { TheModel().SetAxesTransform({}); });
     return before;
 }
 

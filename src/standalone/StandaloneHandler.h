@@ -73,8 +73,6 @@ private:
                      const std::function<void()>& save_completed);
     void Th_ReportComponents(); // as a desktop does, for the page that lists them
     void Th_CheckModel();       // in builds for development: an error when an edit has harmed it
-    // On the main thread, unless another model has come.
-    void PostForModel(std::function<void()> action) const;
 
     // Geometry thread.
     QCommand reported_components;
