@@ -69,16 +69,6 @@ FaceRef C_MoveBase::TryToMoveVerticesIntoValidNewFace(const FaceDefinition& fdef
 
 // ── Folding ──
 
-namespace {
-
-struct Triangle {
-    std::array<int, 3> corners;
-    AffineSpace::Plane plane;
-    int group = -1; // of those that become one face
-};
-
-} // namespace
-
 // None: three corners stand in a line, within the tolerance.
 static std::optional<AffineSpace::Plane> PlaneThrough(const Vector3d& a, const Vector3d& b,
                                                       const Vector3d& c)
@@ -100,74 +90,84 @@ static bool IsSimple(const PlaneDrawing::Face& face, const Vector3d& normal)
     return C_MoveBase::CheckDisjointSimplePolygons({loops.begin(), loops.end()}, normal);
 }
 
-std::vector<FaceRef> C_MoveBase::Fold(const FaceDefinition& face_def,
-                                      const VertexMoves& vertex_moves)
-{
-    const auto flat = triangulator.TriangulateFace(face_def.plane.normal, LoopsOf(face_def));
-    if (!flat)
-        return {};
+namespace {
 
-    // Where the triangulation's vertices go, and the face's own sides: whether each isn't drawn.
-    std::vector<std::optional<Vector3d>> places(flat->v_list.size());
-    std::map<std::pair<int, int>, bool> own_sides;
-    size_t corner = 0;
-    face_def.ForEachLoop([&](const Loop& loop) {
-        for (int i = 0; i < loop.Length(); i++) {
-            const int here = flat->v_map.at(corner + i);
-            const int next = flat->v_map.at(corner + (i + 1) % loop.Length());
-            places.at(here) = vertex_moves.TargetOf(loop[i]);
-            own_sides[std::minmax(here, next)] = loop.EdgeHidden(i);
+using Side = std::pair<int, int>; // its corners, the lower number first
+
+struct Triangle {
+    std::array<int, 3> corners;
+    AffineSpace::Plane plane;
+    bool is_taken = false; // by a piece
+
+    std::array<Side, 3> Sides() const
+    {
+        return {std::minmax(corners[0], corners[1]), std::minmax(corners[1], corners[2]),
+                std::minmax(corners[2], corners[0])};
+    }
+};
+
+// A face as triangles, once its corners have moved.
+class MovedTriangles {
+public:
+    // False: the triangulation has other corners than the face.
+    bool PlaceCorners(const FaceDefinition& face, const FaceTriangulation& flat,
+                      const C_MoveBase::VertexMoves& vertex_moves)
+    {
+        places.resize(flat.v_list.size());
+        size_t corner = 0;
+        face.ForEachLoop([&](const Loop& loop) {
+            for (int i = 0; i < loop.Length(); i++) {
+                const int here = flat.v_map.at(corner + i);
+                const int next = flat.v_map.at(corner + (i + 1) % loop.Length());
+                places.at(here) = vertex_moves.TargetOf(loop[i]);
+                own_sides[std::minmax(here, next)] = loop.EdgeHidden(i);
+            }
+            corner += loop.Length();
+        });
+        return std::find(places.begin(), places.end(), std::nullopt) == places.end();
+    }
+
+    void AddTriangles(const std::vector<int>& triangulation) // all that still have an area
+    {
+        for (size_t i = 0; i + 2 < triangulation.size(); i += 3) {
+            const std::array<int, 3> corners{triangulation[i], triangulation[i + 1],
+                                             triangulation[i + 2]};
+            const auto plane =
+                PlaneThrough(*places[corners[0]], *places[corners[1]], *places[corners[2]]);
+            if (!plane)
+                continue;
+            const Triangle triangle{corners, *plane};
+            for (const Side& side : triangle.Sides())
+                at_side[side].push_back(int(triangles.size()));
+            triangles.push_back(triangle);
         }
-        corner += loop.Length();
-    });
-    if (std::find(places.begin(), places.end(), std::nullopt) != places.end()) {
-        engine::Log::Error("C_Move: triangulation of face needs new vertices, can't move");
-        return {};
     }
 
-    std::vector<Triangle> triangles;
-    std::map<std::pair<int, int>, std::vector<int>> at_side;
-    for (size_t i = 0; i + 2 < flat->triangulation.size(); i += 3) {
-        const std::array<int, 3> corners{flat->triangulation[i], flat->triangulation[i + 1],
-                                         flat->triangulation[i + 2]};
-        const auto plane =
-            PlaneThrough(*places[corners[0]], *places[corners[1]], *places[corners[2]]);
-        if (!plane)
-            continue;
-        for (int k = 0; k < 3; k++)
-            at_side[std::minmax(corners[k], corners[(k + 1) % 3])].push_back(int(triangles.size()));
-        triangles.push_back({corners, *plane});
+    using Piece = std::vector<const Triangle*>; // connected, in the plane of the first one
+    std::vector<Piece> Pieces()
+    {
+        std::vector<Piece> pieces;
+        for (Triangle& first : triangles)
+            if (!first.is_taken)
+                pieces.push_back(PieceFrom(first));
+        return pieces;
     }
 
-    std::vector<FaceRef> faces;
-    for (int first = 0; first < int(triangles.size()); first++) {
-        if (triangles[first].group >= 0)
-            continue;
-        const AffineSpace::Plane& plane = triangles[first].plane;
-        PlaneDrawing drawing(plane.normal);
-        std::vector<SymEdge> bridges; // own sides that have the face on both sides
+    // As one face, unless that would touch or cross itself.
+    std::vector<PlaneDrawing::Face> Join(const Piece& piece) const
+    {
+        const Vector3d& normal = piece[0]->plane.normal;
+        PlaneDrawing drawing(normal);
         std::vector<PlaneDrawing::Face> single;
-        std::vector<int> open{first};
-        triangles[first].group = first;
-        while (!open.empty()) {
-            const std::array<int, 3> corners = triangles[open.back()].corners;
-            open.pop_back();
+        std::vector<SymEdge> bridges; // own sides that have the face on both sides
+        for (const Triangle* triangle : piece) {
             std::vector<LoopVertex> loop;
-            for (int k = 0; k < 3; k++) {
-                const std::pair<int, int> side = std::minmax(corners[k], corners[(k + 1) % 3]);
+            for (const Side& side : triangle->Sides()) {
                 const auto own = own_sides.find(side);
-                loop.push_back({*places[corners[k]], own != own_sides.end() && own->second});
-                if (own != own_sides.end() && at_side.at(side).size() > 1)
+                const bool is_own = own != own_sides.end();
+                loop.push_back({*places[triangle->corners[loop.size()]], is_own && own->second});
+                if (is_own && at_side.at(side).size() > 1)
                     bridges.push_back({*places[side.first], *places[side.second]});
-                for (int other : at_side.at(side))
-                    if (triangles[other].group < 0 &&
-                        Vector3d::Dot(triangles[other].plane.normal, plane.normal) > 0 &&
-                        std::all_of(triangles[other].corners.begin(),
-                                    triangles[other].corners.end(),
-                                    [&](int corner) { return plane.Contains(*places[corner]); })) {
-                        triangles[other].group = first;
-                        open.push_back(other);
-                    }
             }
             single.push_back({FaceDefinitionLoop::Build(loop), {}, 0});
             drawing.Join(single.back().loop);
@@ -175,12 +175,65 @@ std::vector<FaceRef> C_MoveBase::Fold(const FaceDefinition& face_def,
         for (const SymEdge& bridge : bridges)
             drawing.AddBothWays(bridge);
         auto joined = drawing.Faces();
-        if (bridges.empty() && !std::all_of(joined.begin(), joined.end(), [&](const auto& part) {
-                return IsSimple(part, plane.normal);
-            }))
-            joined = std::move(single);
+        const bool is_whole = !bridges.empty() || std::all_of(joined.begin(), joined.end(),
+                                                              [&](const PlaneDrawing::Face& part) {
+                                                                  return IsSimple(part, normal);
+                                                              });
+        return is_whole ? std::move(joined) : std::move(single);
+    }
+
+private:
+    Piece PieceFrom(Triangle& first)
+    {
+        Piece piece;
+        std::vector<Triangle*> open{&first};
+        first.is_taken = true;
+        while (!open.empty()) {
+            piece.push_back(open.back());
+            open.pop_back();
+            for (const Side& side : piece.back()->Sides())
+                for (int other : at_side.at(side))
+                    if (!triangles[other].is_taken && Continues(triangles[other], first.plane)) {
+                        triangles[other].is_taken = true;
+                        open.push_back(&triangles[other]);
+                    }
+        }
+        return piece;
+    }
+
+    bool Continues(const Triangle& triangle, const AffineSpace::Plane& plane) const
+    {
+        return Vector3d::Dot(triangle.plane.normal, plane.normal) > 0 &&
+               std::all_of(triangle.corners.begin(), triangle.corners.end(),
+                           [&](int corner) { return plane.Contains(*places[corner]); });
+    }
+
+    std::vector<std::optional<Vector3d>> places; // where each corner is now
+    std::map<Side, bool> own_sides;              // of the face: whether each isn't drawn
+    std::vector<Triangle> triangles;
+    std::map<Side, std::vector<int>> at_side; // which triangles
+};
+
+} // namespace
+
+std::vector<FaceRef> C_MoveBase::Fold(const FaceDefinition& face_def,
+                                      const VertexMoves& vertex_moves)
+{
+    const auto flat = triangulator.TriangulateFace(face_def.plane.normal, LoopsOf(face_def));
+    if (!flat)
+        return {};
+    MovedTriangles moved;
+    if (!moved.PlaceCorners(face_def, *flat, vertex_moves)) {
+        engine::Log::Error("C_Move: triangulation of face needs new vertices, can't move");
+        return {};
+    }
+    moved.AddTriangles(flat->triangulation);
+
+    std::vector<FaceRef> faces;
+    for (const auto& piece : moved.Pieces()) {
+        const AffineSpace::Plane& plane = piece[0]->plane;
         const bool in_old_plane = plane.SameAs(face_def.plane);
-        for (auto& part : joined)
+        for (auto& part : moved.Join(piece))
             faces.push_back(ContentEdit::NewFaceDefinition(
                 part.loop, part.holes, plane, face_def.mat1, face_def.mat2,
                 in_old_plane ? face_def.uv1 : nullptr, in_old_plane ? face_def.uv2 : nullptr));
