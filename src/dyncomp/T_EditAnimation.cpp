@@ -3,10 +3,10 @@
 #include "dyncomp/T_Animation.h"
 #include "engine/platform/Numbers.h"
 #include "engine/scene/Template.h"
+#include "link/EditRecords.h"
 #include "link/ExecuteOp.h"
 #include "link/IUserSide.h"
 #include "link/NetworkConn.h"
-#include "standalone/EditRecords.h"
 
 using namespace engine;
 

@@ -2,6 +2,7 @@
 
 #include "engine/frame/Log.h"
 #include "engine/platform/Numbers.h"
+#include "link/EditRecords.h"
 #include "link/InboundCommands.h"
 #include "link/NetworkConn.h"
 #include "navigation/TutorialStand.h"

@@ -26,11 +26,6 @@ struct Lesson1 {
 
 class LessonManager1 : public engine::DataAsset, public IResourceWithStart {
 public:
-    struct KTutorial : KBase {
-        std::string cmd = "tutorial";
-        int index = 0; // of the lesson that shall come
-    };
-
     // ── Set in the asset ──
     engine::Ref<TutorialStand> tutorialStandPrefab;
     std::vector<Lesson1> lessons; // desktops know them by their places here
@@ -49,6 +44,5 @@ private:
     int lesson_id = 0;
 };
 BOOST_DESCRIBE_STRUCT(LessonManager1, (), (tutorialStandPrefab))
-BOOST_DESCRIBE_STRUCT(LessonManager1::KTutorial, (KBase), (cmd, index))
 
 } // namespace QuorvaneTutorial

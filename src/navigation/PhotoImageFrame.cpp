@@ -9,6 +9,7 @@
 #include "engine/frame/Log.h"
 #include "engine/gpu/Texture.h"
 #include "engine/platform/Numbers.h"
+#include "link/EditRecords.h"
 #include "link/NetworkConn.h"
 #include "navigation/T_Teleport.h"
 #include "navigation/UserFigure.h"

@@ -23,14 +23,6 @@ BOOST_DESCRIBE_STRUCT(SelfViewer, (engine::Component), ())
 
 class PhotoImageFrame : public engine::Component {
 public:
-    struct KSavePhoto : KBase {
-        std::string cmd = "save_photo";
-        int rawlength = 0;
-
-        std::vector<uint8_t> jpeg;
-        std::span<const uint8_t> GetRawData() const override { return jpeg; }
-    };
-
     // ── Set in the template ──
     engine::Ref<engine::Camera> localCamera; // disabled: it draws when its turn comes
     engine::Ref<engine::SceneObject> visualFrame;
@@ -85,4 +77,3 @@ BOOST_DESCRIBE_STRUCT(PhotoImageFrame, (engine::Component),
                        unlitTextureShader, textPhoto, textVideo, textRemote, textHeadset,
                        textPhotoLocation, textPhotoInGallery, textPhotoError, textResolution,
                        textFOV, labelFOV, borderRenderer))
-BOOST_DESCRIBE_STRUCT(PhotoImageFrame::KSavePhoto, (KBase), (cmd, rawlength))

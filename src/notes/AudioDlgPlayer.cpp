@@ -4,6 +4,7 @@
 #include "engine/frame/Frame.h"
 #include "engine/platform/Numbers.h"
 #include "engine/scene/Template.h"
+#include "link/EditRecords.h"
 #include "link/NetworkConn.h"
 #include "notes/T_Text.h"
 #include "tools/framework/IUpperTools.h"
@@ -272,7 +273,7 @@ void AudioDlgPlayer::ClickRec()
         SetButtonsActive(current_mode);
         return;
     }
-    auto change = NewRecord<T_Text::KMoveText>();
+    auto change = NewRecord<KMoveText>();
     change->text = T_Text::DEFAULT_TEXT;
     if (current_mode == Mode::Recording) {
         if (clip_writer && clip_writer->StopWriting()) {

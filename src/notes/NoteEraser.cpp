@@ -1,5 +1,6 @@
 #include "notes/NoteEraser.h"
 
+#include "link/EditRecords.h"
 #include "model/Model.h"
 #include "notes/T_Note.h"
 

@@ -1,6 +1,7 @@
 #include "notes/NoteRecorder.h"
 
 #include "core/Options.h"
+#include "link/EditRecords.h"
 #include "model/Model.h"
 #include "notes/T_Note.h"
 

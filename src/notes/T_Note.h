@@ -6,7 +6,6 @@
 #include <deque>
 
 #include "render/MaterialCache.h"
-#include "standalone/EditRecords.h"
 #include "tools/framework/INoteRecorder.h"
 #include "tools/snapping/LaserFinder.h"
 #include "tools/snapping/SnappingTool.h"
@@ -16,8 +15,6 @@ class NoteEraser;
 
 class T_Note : public SnappingTool {
 public:
-    using KSetNote = ::KSetNote;
-
     // ── Set in the template ──
     std::vector<engine::Color> allColors; // the first at the bottom of the pad; all 0: the eraser
     engine::Ref<engine::Material> baseMat;

@@ -5,15 +5,13 @@
 
 #include <deque>
 
+#include "link/EditRecords.h"
 #include "notes/TextNotes.h"
-#include "standalone/EditRecords.h"
 #include "tools/snapping/SnappingTool.h"
 #include "wire/KApplyGeometry.h"
 
 class T_Text : public SnappingTool {
 public:
-    using KAddText = ::KAddText;
-    using KMoveText = ::KMoveText;
     static constexpr const char* DEFAULT_TEXT = "enter text...";
 
     // ── Set in the template ──

@@ -5,8 +5,8 @@
 //
 // Main thread.
 
+#include "link/EditRecords.h"
 #include "render/Materials.h"
-#include "standalone/EditRecords.h"
 #include "wire/KApplyGeometry.h"
 
 class Controller;
@@ -17,12 +17,6 @@ inline constexpr const char* ABOUT_PALETTE = "The quick palette is the list of\n
 
 struct MaterialCommands { // the pages of the materials panel inherit them
     using Material = std::shared_ptr<SourceMaterial>;
-    using KRenameMaterial = ::KRenameMaterial;
-    using KColorMaterial = ::KColorMaterial;
-    using KSetMaterialExtra = ::KSetMaterialExtra;
-    using KSetMaterialTexture = ::KSetMaterialTexture;
-    using KNewMaterial = ::KNewMaterial;
-    using KDeleteMaterial = ::KDeleteMaterial;
 
     // Into the paint bucket; `quick`: and to the front of the quick palette.
     static void TakeMaterial(const Material& material, bool quick);

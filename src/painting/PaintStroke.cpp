@@ -1,8 +1,7 @@
 #include "painting/PaintStroke.h"
 
-#include "standalone/EditRecords.h"
+#include "link/EditRecords.h"
 #include "tools/selecting/SelectionWalks.h"
-#include "tools/snapping/PickRecords.h"
 #include "wire/KSimpleCommand.h"
 
 using namespace engine;

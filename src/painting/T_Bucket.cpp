@@ -3,6 +3,7 @@
 #include "core/MessageBox.h"
 #include "core/Options.h"
 #include "engine/platform/Numbers.h"
+#include "link/EditRecords.h"
 #include "link/ExecuteOp.h"
 #include "link/NetworkConn.h"
 #include "painting/MaterialBaseContent.h"

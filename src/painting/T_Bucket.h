@@ -9,15 +9,12 @@
 #include "painting/PaintStroke.h"
 #include "painting/T_EditUV.h"
 #include "render/SourceUV.h"
-#include "standalone/EditRecords.h"
 #include "tools/snapping/LaserFinder.h"
 #include "tools/snapping/SnappingTool.h"
 #include "wire/KApplyGeometry.h"
 
 class T_Bucket : public SnappingTool {
 public:
-    using KPaint = ::KPaint;
-    using KPickSubface = ::KPickSubface;
     using Mat = engine::Ref<engine::Material>;
     using Apply = std::shared_ptr<KApplyGeometry>;
 

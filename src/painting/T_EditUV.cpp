@@ -1,5 +1,6 @@
 #include "painting/T_EditUV.h"
 
+#include "link/EditRecords.h"
 #include "link/ExecuteOp.h"
 #include "painting/MaterialPicture.h"
 #include "painting/T_Bucket.h"

@@ -5,13 +5,11 @@
 // It has no icon in the toolbox, so the bucket keeps it.
 
 #include "render/SourceUV.h"
-#include "standalone/EditRecords.h"
 #include "tools/snapping/SnappingTool.h"
 #include "wire/KApplyGeometry.h"
 
 class T_EditUV : public SnappingTool {
 public:
-    using KSetUV = ::KSetUV;
     using Mat = engine::Ref<engine::Material>;
     enum class Handle { Origin, Rotate, Shear, Initial, NotActive }; // Initial: follows the laser
 

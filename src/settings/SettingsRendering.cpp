@@ -3,11 +3,11 @@
 #include "core/FPSDisplay.h"
 #include "core/Offered.h"
 #include "core/SceneLoader.h"
+#include "link/EditRecords.h"
 #include "link/NetworkConn.h"
 #include "model/ITextLabels.h"
 #include "settings/Remembered.h"
 #include "settings/SliderLabel.h"
-#include "standalone/EditRecords.h"
 #include "tools/overlays/StaticGroupFrames.h"
 #include "vrui/SettingsDialog.h"
 

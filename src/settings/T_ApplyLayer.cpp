@@ -1,11 +1,11 @@
 #include "settings/T_ApplyLayer.h"
 
 #include "engine/scene/Template.h"
+#include "link/EditRecords.h"
 #include "link/ExecuteOp.h"
 #include "settings/SettingsLayers.h"
 #include "tools/selecting/T_Select.h"
 #include "tools/snapping/LaserFinder.h"
-#include "tools/snapping/PickRecords.h"
 
 using namespace engine;
 

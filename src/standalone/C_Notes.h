@@ -2,8 +2,8 @@
 // The freehand strokes of a local model. An edit gathers what it does to strokes, and all of that
 // is applied together, as one change that can be undone.
 
+#include "link/EditRecords.h"
 #include "standalone/CGeometry.h"
-#include "standalone/EditRecords.h"
 
 class BaseContentEdit;
 

@@ -4,16 +4,10 @@
 #include "core/SceneLoader.h"
 #include "engine/frame/Log.h"
 #include "engine/gpu/Texture.h"
+#include "link/EditRecords.h"
 #include "link/InboundCommands.h"
 #include "link/NetworkConn.h"
-#include "navigation/LessonManager1.h"
-#include "navigation/PhotoImageFrame.h"
 #include "standalone/OpEditor.h"
-#include "tools/drawing/T_Circle.h"
-#include "tools/drawing/T_PencilArc.h"
-#include "tools/selecting/SelectRecords.h"
-#include "tools/snapping/PickRecords.h"
-#include "tools/snapping/SelectionRecord.h"
 #include "wire/EarlyCache.h"
 #include "wire/GenericThreadConnection.h"
 
@@ -116,11 +110,10 @@ const OpEditor::Rows& EngineRows()
         Ignored<StatEvent::KPingEvent>("StatEvent.KPingEvent"),
         Ignored<StatEvent::KTimeEvent>("StatEvent.KTimeEvent"),
         Ignored<KSelection>("ToolBase.KSelection"),
-        Editor::Unsupported<QuorvaneTutorial::LessonManager1::KTutorial>(
-            "LessonManager1.KTutorial"),
-        Editor::Unsupported<T_PencilArc::KArc>("T_PencilArc.KArc"),
-        Editor::Unsupported<T_Circle::KCircle>("T_Circle.KCircle"),
-        Editor::Unsupported<PhotoImageFrame::KSavePhoto>("PhotoImageFrame.KSavePhoto"),
+        Editor::Unsupported<KTutorial>("LessonManager1.KTutorial"),
+        Editor::Unsupported<KArc>("T_PencilArc.KArc"),
+        Editor::Unsupported<KCircle>("T_Circle.KCircle"),
+        Editor::Unsupported<KSavePhoto>("PhotoImageFrame.KSavePhoto"),
         Editor::Unsupported<KSetAnimation>("T_EditAnimation.KSetAnimation"),
         Editor::Unsupported<KSave>("T_Select.KSave"),
         Editor::Unsupported<EarlyCache::KCacheReqSkip>("EarlyCache.KCacheReqSkip"),

@@ -2,6 +2,8 @@
 // as "not implemented".
 
 #include "core/SceneLoader.h"
+#include "link/EditRecords.h"
+#include "link/InboundCommands.h"
 #include "standalone/C_AddFace.h"
 #include "standalone/C_Copy.h"
 #include "standalone/C_Erase.h"
@@ -16,37 +18,33 @@
 #include "standalone/C_SetFaceUV.h"
 #include "standalone/C_Text.h"
 #include "standalone/OpEditor.h"
-#include "tools/drawing/T_Extrude.h"
-#include "tools/drawing/T_FreeHand.h"
-#include "tools/drawing/T_Pencil.h"
-#include "tools/drawing/T_PushPull.h"
-#include "tools/selecting/SelectRecords.h"
-#include "tools/snapping/PickRecords.h"
-#include "tools/transform/T_Axes.h"
-#include "tools/transform/T_Smoove.h"
 #include "wire/KSimpleCommand.h"
 
 namespace {
 
 // ── Drawing ──
 
-void AddEdge(OpEditor& editor, const T_Pencil::KAddEdge& edge)
+void AddEdge(OpEditor& editor, const KAddEdge& edge)
 {
     C_Pencil pencil(editor.nat1().Point3d(edge.v1), editor.nat1().Point3d(edge.v2),
                     C_Pencil::AddFace);
     pencil.UpdateGeometry(editor.CEdit());
     if (pencil.added_any_face && edge.signal > 0)
-        SceneLoader::OneShotEvent([] { T_Pencil::got_msg_found_faces() = true; });
+        SceneLoader::OneShotEvent([] {
+            QCommand record;
+            record.cmd = "found_faces";
+            InboundCommands::Dispatch({record, nullptr, true});
+        });
 }
 
-void AddFace(OpEditor& editor, const T_Extrude::KAddFace& face)
+void AddFace(OpEditor& editor, const KAddFace& face)
 {
     C_AddFace add;
     add.v_list = editor.nat1().Point3dList(face.v_list);
     add.UpdateGeometry(editor.CEdit());
 }
 
-void AddCurve(OpEditor& editor, const T_FreeHand::KAddCurve& curve)
+void AddCurve(OpEditor& editor, const KAddCurve& curve)
 {
     const std::vector<Vector3d> points = editor.nat1().Point3dList(curve.v_list);
     for (size_t i = 1; i < points.size(); i++) {
@@ -83,7 +81,7 @@ void Move(OpEditor& editor, const KMove& move)
     copy.UpdateGeometry(editor.CEdit());
 }
 
-void PushPull(OpEditor& editor, const T_PushPull::KPushPull& record)
+void PushPull(OpEditor& editor, const KPushPull& record)
 {
     C_PushPull pull(record.id);
     pull.copy = record.copy > 0;
@@ -93,7 +91,7 @@ void PushPull(OpEditor& editor, const T_PushPull::KPushPull& record)
     }
 }
 
-void Sculpt(OpEditor& editor, const T_Smoove::KSculpt& record)
+void Sculpt(OpEditor& editor, const KSculpt& record)
 {
     C_Sculpt sculpt;
     sculpt.AddVerticesAndTargets(editor.nat1().Point3dList(record.vv));
@@ -101,7 +99,7 @@ void Sculpt(OpEditor& editor, const T_Smoove::KSculpt& record)
     sculpt.UpdateGeometry(editor.CEdit());
 }
 
-void MoveAxes(OpEditor& editor, const T_Axes::KMoveAxes& record)
+void MoveAxes(OpEditor& editor, const KMoveAxes& record)
 {
     auto direction = [&](const std::vector<double>& v) {
         const Vector3d axis = editor.nat1().Vector3d(v);
@@ -213,8 +211,8 @@ void Simple(OpEditor& editor, const KSimpleCommand& record)
 const OpEditor::Rows& ModellingRows()
 {
     static const OpEditor::Rows rows{
-        OpEditor::Row<T_Pencil::KAddEdge>("T_Pencil.KAddEdge", AddEdge),
-        OpEditor::Row<T_Extrude::KAddFace>("T_Extrude.KAddFace", AddFace),
+        OpEditor::Row<KAddEdge>("T_Pencil.KAddEdge", AddEdge),
+        OpEditor::Row<KAddFace>("T_Extrude.KAddFace", AddFace),
         OpEditor::Row<KSimpleCommand>(
             "KSimpleCommand", Simple,
             [](const KSimpleCommand& record) { return FindSimple(record) != nullptr; }),
@@ -225,7 +223,7 @@ const OpEditor::Rows& ModellingRows()
                                     C_Group::Explode(editor.CEdit(), record.id);
                                 }),
         OpEditor::Row<KMove>("T_Move.KMove", Move),
-        OpEditor::Row<T_Smoove::KSculpt>("T_Smoove.KSculpt", Sculpt),
+        OpEditor::Row<KSculpt>("T_Smoove.KSculpt", Sculpt),
         OpEditor::Row<KPaint>("T_Bucket.KPaint",
                               [](OpEditor& editor, const KPaint& record) {
                                   C_Material::Paint(editor.CEdit(), record.matname);
@@ -256,14 +254,14 @@ const OpEditor::Rows& ModellingRows()
                                                                   record.extra);
                                          }),
         OpEditor::Row<KSetMaterialTexture>("MaterialBaseContent.KSetMaterialTexture", SetTexture),
-        OpEditor::Row<T_FreeHand::KAddCurve>("T_FreeHand.KAddCurve", AddCurve),
+        OpEditor::Row<KAddCurve>("T_FreeHand.KAddCurve", AddCurve),
         OpEditor::Row<KSetNote>("T_Note.KSetNote",
                                 [](OpEditor& editor, const KSetNote& record) {
                                     C_Notes::UpdateNote(editor.BaseCEdit(),
                                                         NewRecord<KSetNote>(record));
                                 }),
-        OpEditor::Row<T_Axes::KMoveAxes>("T_Axes.KMoveAxes", MoveAxes),
-        OpEditor::Row<T_PushPull::KPushPull>("T_PushPull.KPushPull", PushPull),
+        OpEditor::Row<KMoveAxes>("T_Axes.KMoveAxes", MoveAxes),
+        OpEditor::Row<KPushPull>("T_PushPull.KPushPull", PushPull),
         OpEditor::Row<KSetUV>("T_EditUV.KSetUV", SetFaceUV),
         OpEditor::Row<KEdgeOption>("T_Select.KEdgeOption", SetEdgeOption),
         OpEditor::Row<KAddText>("T_Text.KAddText", AddText),

@@ -5,7 +5,7 @@
 // What a record does stands in a table of rows, one for each class (EngineRows.cpp for the engine
 // itself, ModellingRows.cpp for the commands that shape the model):
 //
-//     Row<T_Pencil::KAddEdge>("T_Pencil.KAddEdge", [](OpEditor& editor, const auto& edge) {
+//     Row<KAddEdge>("T_Pencil.KAddEdge", [](OpEditor& editor, const auto& edge) {
 //         C_Pencil(editor.nat1().Point3d(edge.v1), …).UpdateGeometry(editor.CEdit());
 //     }),
 //

@@ -10,6 +10,8 @@
 #include "geometry/GeomBkgndThread.h"
 #include "geometry/ILocalEngine.h"
 #include "geometry/OwnFrame.h"
+#include "link/ISelectionSide.h"
+#include "link/IToolSide.h"
 #include "link/InboundCommands.h"
 #include "link/NetworkConn.h"
 #include "model/Model.h"
@@ -18,8 +20,6 @@
 #include "standalone/IUpperSides.h"
 #include "standalone/ModelCheck.h"
 #include "standalone/OpEditor.h"
-#include "tools/framework/TextOnController.h"
-#include "tools/snapping/Selection.h"
 
 using Path = std::filesystem::path;
 
@@ -203,8 +203,8 @@ bool StandaloneHandler::StartSavingFile(bool auto_save, const std::string& save_
     }
     return QueueSave("", auto_save, [save_explanation] {
         constexpr float SECONDS = 5;
-        if (auto texts = Offered<TextOnController>())
-            texts->SetText(TextOnController::Temporary, save_explanation, {}, SECONDS);
+        if (auto tools = Offered<IToolSide>())
+            tools->SetTextOnController(save_explanation, SECONDS);
     });
 }
 
@@ -426,7 +426,8 @@ void StandaloneHandler::Th_Select(std::vector<FaceRef> fdefs, std::vector<SymEdg
                                   std::vector<GroupRef> gdefs)
 {
     auto select = [fdefs = std::move(fdefs), edges = std::move(edges), gdefs = std::move(gdefs)] {
-        Selection::Current().SetSelection(fdefs, edges, gdefs);
+        if (auto selection = Offered<ISelectionSide>())
+            selection->SetSelection(fdefs, edges, gdefs);
     };
     PostForModel(geometry, [select = std::move(select)] {
         Hub().DoWhenNotUpdating(NetworkConn::DU_SELECTION, select);

@@ -15,8 +15,8 @@
 
 #include "core/IdentityToken.h"
 #include "core/Matrix4x4d.h"
+#include "link/EditRecords.h"
 #include "standalone/DefinitionRefs.h"
-#include "standalone/EditRecords.h"
 
 class IOpEditorCallback;
 class SubTransaction;

@@ -14,13 +14,12 @@
 #include "files/WriteDae.h"
 #include "geometry/OwnFrame.h"
 #include "geometry/TextDefinition.h"
+#include "link/EditRecords.h"
 #include "link/InboundCommands.h"
 #include "peers/Pictures.h"
 #include "render/Materials.h"
 #include "render/SourceUV.h"
-#include "standalone/EditRecords.h"
 #include "tools/drawing/DrawingTool.h"
-#include "tools/snapping/PickRecords.h"
 #include "vrui/PopupDialogsContainer.h"
 #include "wire/QEntity.h"
 
@@ -596,7 +595,7 @@ TEST_F(ModelFileTest, APictureTooLargeToBeShownWholeKeepsItsBytesThroughEdits)
     const Path path = Write("photo.quorvane", writer.Finish());
     for (const double x : {0.1, 0.2, 0.3}) { // opened, changed and saved
         Open(path);
-        auto line = NewRecord<DrawingTool::KAddEdge>();
+        auto line = NewRecord<KAddEdge>();
         line->v1 = KApplyGeometry::Vec3a(Vector3d(x, 1, 0));
         line->v2 = KApplyGeometry::Vec3a(Vector3d(x, 2, 0));
         auto rename = NewRecord<KRenameMaterial>();

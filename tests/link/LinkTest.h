@@ -80,6 +80,11 @@ struct UpperRooms : IUserSide, IToolSide, ISelectionSide, TestSteps {
     {
         selection = ids;
     }
+    void SetSelection(const std::vector<std::shared_ptr<FaceDefinition>>&,
+                      const std::vector<SymEdge>&,
+                      const std::vector<std::shared_ptr<GroupDefinition>>&) override
+    {
+    }
     void UpdateComplete(bool) override {}
     engine::Ref<engine::Material> BlinkMaterial(int) const override { return {}; }
 };

@@ -4,13 +4,9 @@
 #include <random>
 
 #include "geometry/SourceMaterial.h"
+#include "link/EditRecords.h"
 #include "standalone/ModelDump.h"
 #include "standalone/ModellingTest.h"
-#include "tools/drawing/T_FreeHand.h"
-#include "tools/selecting/SelectRecords.h"
-#include "tools/snapping/PickRecords.h"
-#include "tools/transform/T_Axes.h"
-#include "tools/transform/T_Smoove.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -306,7 +302,7 @@ private:
     void Sculpt()
     {
         OnAFace([&](const FaceRef& face) {
-            auto sculpt = NewRecord<T_Smoove::KSculpt>();
+            auto sculpt = NewRecord<KSculpt>();
             std::vector<Vector3d> points;
             for (const Vector3d& corner : face->loop) {
                 points.push_back(corner);
@@ -319,7 +315,7 @@ private:
     }
     void MoveAxes()
     {
-        auto axes = NewRecord<T_Axes::KMoveAxes>();
+        auto axes = NewRecord<KMoveAxes>();
         const NativeTransform native = model.Native();
         axes->org = native.Point3a(Corner());
         axes->x = native.Vector3a(Vector3d::forward);
@@ -344,7 +340,7 @@ private:
     }
     void Curve()
     {
-        auto curve = NewRecord<T_FreeHand::KAddCurve>();
+        auto curve = NewRecord<KAddCurve>();
         curve->v_list = model.Points({Corner(), Corner() + Way(), Corner()});
         Do({curve});
     }

@@ -2,9 +2,8 @@
 
 #include <random>
 
+#include "link/EditRecords.h"
 #include "standalone/ModellingTest.h"
-#include "tools/selecting/SelectRecords.h"
-#include "tools/transform/T_Smoove.h"
 #include "wire/LogLines.h"
 
 using testing::IsEmpty;
@@ -233,7 +232,7 @@ TEST_F(ModellingTest, ASculptMovesEachCornerOntoItsTarget)
     Run({Face({{0, 0, 0}, {CELLS, 0, 0}, {CELLS, 0, CELLS}, {0, 0, CELLS}})});
     std::vector<Vector3d> points;
     std::vector<Vector3d> targets;
-    auto record = NewRecord<T_Smoove::KSculpt>();
+    auto record = NewRecord<KSculpt>();
     for (int x = 0; x < SIDE; x++)
         for (int z = 0; z < SIDE; z++) {
             points.push_back({double(x), 0, double(z)});

@@ -1,11 +1,10 @@
 // Groups, components, axes and labels.
 
 #include "geometry/SourceMaterial.h"
+#include "link/EditRecords.h"
 #include "standalone/C_Notes.h"
 #include "standalone/ModelDump.h"
 #include "standalone/ModellingTest.h"
-#include "tools/selecting/SelectRecords.h"
-#include "tools/transform/T_Axes.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -193,7 +192,7 @@ TEST_F(Groups, GoWithTheirComponentAlsoWhileOneIsOpen)
     remove->name = "Door";
     for (const Record& record : {Record(rename), Record(remove)}) {
         model.Open(model.Opened()->subgroups().begin()->first);
-        auto axes = NewRecord<T_Axes::KMoveAxes>(); // then no placement is as it was drawn
+        auto axes = NewRecord<KMoveAxes>(); // then no placement is as it was drawn
         axes->org = {3, 0, 0};
         axes->x = {0, 1, 0};
         axes->y = {-1, 0, 0};
@@ -271,7 +270,7 @@ TEST_F(Groups, AreFoundByTheirNameAlone)
 TEST_F(ModellingTest, AxesFollowTheirDirectionsAlone)
 {
     constexpr double L = KApplyGeometry::RSCALE;
-    auto record = NewRecord<T_Axes::KMoveAxes>();
+    auto record = NewRecord<KMoveAxes>();
     record->org = {L, 0, 0};
     record->x = {0, 2 * L, 0};
     record->y = {-L, 0, 0};
@@ -282,7 +281,7 @@ TEST_F(ModellingTest, AxesFollowTheirDirectionsAlone)
     expected.m03 = expected.m11 = expected.m20 = expected.m33 = 1;
     EXPECT_TRUE(Matrix4x4d::AlmostEqual(model.axes, expected, 1e-12));
 
-    auto reset = NewRecord<T_Axes::KMoveAxes>();
+    auto reset = NewRecord<KMoveAxes>();
     reset->org = {0, 0, 0};
     reset->x = {L, 0, 0};
     reset->y = {0, L, 0};

@@ -4,8 +4,8 @@
 
 #include "engine/frame/Drive.h"
 #include "geometry/GeomBkgndThread.h"
+#include "link/EditRecords.h"
 #include "standalone/C_Notes.h"
-#include "tools/selecting/SelectRecords.h"
 
 LocalModel::LocalModel()
 {

@@ -2,9 +2,9 @@
 
 #include <random>
 
+#include "link/EditRecords.h"
 #include "standalone/ModelDump.h"
 #include "standalone/ModellingTest.h"
-#include "tools/selecting/SelectRecords.h"
 
 namespace {
 

@@ -1,11 +1,8 @@
 #include "standalone/ModellingTest.h"
 
+#include "link/EditRecords.h"
 #include "standalone/C_AddFace.h"
 #include "standalone/ModelDump.h"
-#include "tools/drawing/T_Extrude.h"
-#include "tools/drawing/T_Pencil.h"
-#include "tools/drawing/T_PushPull.h"
-#include "tools/snapping/PickRecords.h"
 #include "wire/KSimpleCommand.h"
 
 testing::Matcher<std::vector<double>> Nearly(const std::vector<double>& values)
@@ -46,7 +43,7 @@ void ModellingTest::Change(const std::function<void(ContentEdit&)>& change)
 
 Record ModellingTest::Line(const Vector3d& from, const Vector3d& to) const
 {
-    auto record = NewRecord<T_Pencil::KAddEdge>();
+    auto record = NewRecord<KAddEdge>();
     record->v1 = model.Point(from);
     record->v2 = model.Point(to);
     return record;
@@ -54,7 +51,7 @@ Record ModellingTest::Line(const Vector3d& from, const Vector3d& to) const
 
 Record ModellingTest::Face(const std::vector<Vector3d>& corners) const
 {
-    auto record = NewRecord<T_Extrude::KAddFace>();
+    auto record = NewRecord<KAddFace>();
     record->v_list = model.Points(corners);
     return record;
 }
@@ -98,7 +95,7 @@ Record ModellingTest::Move(const Vector3d& way, int copies) const
 
 Record ModellingTest::PushPull(const FaceRef& face, double distance, bool copy) const
 {
-    auto record = NewRecord<T_PushPull::KPushPull>();
+    auto record = NewRecord<KPushPull>();
     record->id = face->entity_id;
     record->distance = KApplyGeometry::Scale(distance);
     record->copy = copy;

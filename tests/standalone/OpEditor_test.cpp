@@ -6,14 +6,11 @@
 
 #include "geometry/EntityStream.h"
 #include "geometry/GeomBkgndThread.h"
-#include "navigation/LessonManager1.h"
-#include "navigation/PhotoImageFrame.h"
+#include "link/EditRecords.h"
 #include "standalone/C_Erase.h"
 #include "standalone/C_Pencil.h"
 #include "standalone/LocalModel.h"
 #include "standalone/ModelDump.h"
-#include "tools/selecting/SelectRecords.h"
-#include "tools/snapping/PickRecords.h"
 #include "wire/KSimpleCommand.h"
 
 using testing::ElementsAre;
@@ -489,9 +486,8 @@ TEST_F(OpEditorTest, RefusesWhatItCannotDoAndWhatIsNoNumber)
 {
     const std::string before = ModelDump(model);
     EXPECT_THROW(model.Run({NewRecord<KSimpleCommand>("edit_hide")}), MissingOperation);
-    for (const Record& record :
-         {Record(NewRecord<KSave>()), Record(NewRecord<PhotoImageFrame::KSavePhoto>()),
-          Record(NewRecord<QuorvaneTutorial::LessonManager1::KTutorial>())})
+    for (const Record& record : {Record(NewRecord<KSave>()), Record(NewRecord<KSavePhoto>()),
+                                 Record(NewRecord<KTutorial>())})
         EXPECT_THAT([&] { model.Run({record}); }, testing::ThrowsMessage<std::runtime_error>(
                                                       testing::StartsWith("not supported: ")));
     auto vertices = NewRecord<KPickVertices>();

@@ -1,5 +1,7 @@
 #include "tools/drawing/DrawingTool.h"
 
+#include "link/EditRecords.h"
+
 using namespace engine;
 
 SnappingTool::Pick DrawingTool::HoverStart(Controller& ctrl, const std::string& what,

@@ -17,12 +17,6 @@
 
 class DrawingTool : public SnappingTool {
 public:
-    struct KAddEdge : KBase {
-        std::string cmd = "edit_add_edge";
-        std::vector<double> v1, v2;
-        int signal = 0; // 1: report when it closes a face
-    };
-
 protected:
     // What a new shape's points may snap to.
     static constexpr int ANYTHING = SnapCodes::ACCEPT_REFERENTIAL | SnapCodes::ACCEPT_ANYGROUP;
@@ -43,4 +37,3 @@ protected:
     static std::pair<engine::Ref<engine::Material>, engine::Ref<engine::Material>>
     EdgeMaterials(const Vector3d& side, const Vector3d& other);
 };
-BOOST_DESCRIBE_STRUCT(DrawingTool::KAddEdge, (KBase), (cmd, v1, v2, signal))

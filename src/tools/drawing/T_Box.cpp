@@ -1,6 +1,7 @@
 #include "tools/drawing/T_Box.h"
 
 #include "engine/scene/Template.h"
+#include "link/EditRecords.h"
 #include "link/ExecuteOp.h"
 #include "tools/drawing/T_Extrude.h"
 
@@ -204,7 +205,7 @@ void T_Box::HandleAccept()
     const NativeTransform nat = ExecuteOp::GetNativeGroupTransform();
     RecordList edit;
     for (const auto& [a, b, c, d] : FACES) {
-        auto face = NewRecord<T_Extrude::KAddFace>();
+        auto face = NewRecord<KAddFace>();
         face->v_list = nat.Point3a({corners[a], corners[b], corners[c], corners[d]});
         edit.push_back(face);
     }

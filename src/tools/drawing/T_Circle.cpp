@@ -5,6 +5,7 @@
 #include "core/Quaterniond.h"
 #include "engine/platform/Numbers.h"
 #include "engine/scene/Template.h"
+#include "link/EditRecords.h"
 #include "link/ExecuteOp.h"
 #include "link/NetworkConn.h"
 #include "tools/overlays/CircularRuler.h"

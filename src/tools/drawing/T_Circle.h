@@ -9,13 +9,6 @@ class T_Circle : public DrawingTool {
 public:
     static constexpr int NSIDES_MIN = 3, NSIDES_MAX = 120;
 
-    struct KCircle : KBase {
-        std::string cmd = "edit_circle";
-        int numsegs = 0;
-        int smooth = 0;            // 1: a circle, 0: a polygon
-        std::vector<double> delta; // places the unit circle; 16 numbers
-    };
-
     // ── Set in the template ──
     engine::Ref<engine::Material> newEdgeMat; // the point on the outline
     std::string hintName, operationName;      // the shape's word; the undo step
@@ -57,4 +50,3 @@ private:
     std::shared_ptr<KApplyGeometry> apply_circle_or_polygon;
 };
 BOOST_DESCRIBE_STRUCT(T_Circle, (ToolBase), (newEdgeMat, hintName, operationName, smoothed, nsides))
-BOOST_DESCRIBE_STRUCT(T_Circle::KCircle, (KBase), (cmd, numsegs, smooth, delta))

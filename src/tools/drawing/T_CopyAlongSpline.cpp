@@ -3,10 +3,10 @@
 #include "core/MessageBox.h"
 #include "engine/platform/Numbers.h"
 #include "engine/scene/Template.h"
+#include "link/EditRecords.h"
 #include "link/ExecuteOp.h"
 #include "tools/drawing/SelectedShape.h"
 #include "tools/drawing/T_Extrude.h"
-#include "tools/snapping/PickRecords.h"
 #include "wire/KSimpleCommand.h"
 
 using namespace engine;
@@ -371,7 +371,7 @@ void T_CopyAlongSpline::AcceptTube() const
         const Tube::Ring &from = rings[end - 1], &to = rings[end];
         for (size_t i = 0; i < from.size(); ++i) {
             const size_t before = (i + from.size() - 1) % from.size();
-            auto face = NewRecord<T_Extrude::KAddFace>();
+            auto face = NewRecord<KAddFace>();
             face->v_list = nat.Point3a({from[i], from[before], to[before], to[i]});
             edit.push_back(face);
         }

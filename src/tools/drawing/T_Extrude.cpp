@@ -3,6 +3,7 @@
 #include "core/MessageBox.h"
 #include "engine/platform/Numbers.h"
 #include "engine/scene/Template.h"
+#include "link/EditRecords.h"
 #include "link/ExecuteOp.h"
 #include "tools/drawing/SelectedShape.h"
 

@@ -9,11 +9,6 @@
 
 class T_Extrude : public DrawingTool, public Sweep {
 public:
-    struct KAddFace : KBase { // one face, without holes
-        std::string cmd = "edit_add_face";
-        std::vector<double> v_list; // its corners in the opened group's inches, three numbers each
-    };
-
     // ── Set in the template ──
     engine::Ref<engine::Material> copyMat, blackMat; // new faces, and their edges
     engine::Ref<engine::Material> extrudePathMat;
@@ -59,5 +54,4 @@ private:
     PerUse<Extrusion> extrusion{*this};
     std::shared_ptr<KApplyGeometry> apply_follow_path, apply_extrude;
 };
-BOOST_DESCRIBE_STRUCT(T_Extrude::KAddFace, (KBase), (cmd, v_list))
 BOOST_DESCRIBE_STRUCT(T_Extrude, (ToolBase), (copyMat, blackMat, extrudePathMat, endCapSprites))

@@ -4,6 +4,7 @@
 #include "core/Offered.h"
 #include "engine/platform/Numbers.h"
 #include "engine/scene/Template.h"
+#include "link/EditRecords.h"
 #include "link/ExecuteOp.h"
 #include "tools/snapping/ISectionPlane.h"
 

@@ -6,11 +6,6 @@
 
 class T_FreeHand : public DrawingTool {
 public:
-    struct KAddCurve : KBase { // one line through at least two points
-        std::string cmd = "edit_add_curve";
-        std::vector<double> v_list; // in the opened group's inches, three numbers each
-    };
-
     // In which plane lines lie: the person's choice, kept for the next time. Any other number is
     // none, too.
     enum PlaneMode { NO_PLANE = 0, FACE = 1, XY = 2, XZ = 3, YZ = 4 };
@@ -46,4 +41,3 @@ private:
 };
 BOOST_DESCRIBE_STRUCT(T_FreeHand, (ToolBase),
                       (recordIntervalTime, recordIntervalDistance, newCurveMat))
-BOOST_DESCRIBE_STRUCT(T_FreeHand::KAddCurve, (KBase), (cmd, v_list))

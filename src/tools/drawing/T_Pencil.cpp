@@ -1,6 +1,7 @@
 #include "tools/drawing/T_Pencil.h"
 
 #include "engine/scene/Template.h"
+#include "link/EditRecords.h"
 #include "link/ExecuteOp.h"
 #include "link/InboundCommands.h"
 #include "tools/selecting/T_Select.h"

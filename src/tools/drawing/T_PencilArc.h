@@ -9,13 +9,6 @@ class T_PencilArc : public DrawingTool {
 public:
     static constexpr int NSIDES_MIN = 2, NSIDES_MAX = 60;
 
-    struct KArc : KBase { // in the model's inches
-        std::string cmd = "edit_arc";
-        std::vector<double> center, xaxis, normal;
-        double radius = 0, start_angle = 0, end_angle = 0; // radians
-        int numsegs = 0;
-    };
-
     // ── Set in the template ──
     engine::Ref<engine::Material> newArcMat, newArcTangentMat; // the arc; one that is tangent
     engine::Ref<engine::Material> tangentEdgeMat, tangentFaceMat, middleLineMat;
@@ -83,5 +76,3 @@ private:
 BOOST_DESCRIBE_STRUCT(T_PencilArc, (ToolBase),
                       (newArcMat, newArcTangentMat, tangentEdgeMat, tangentFaceMat, middleLineMat,
                        pencilArcStart, pencilArcEnd, pencilArcMiddle, nsides))
-BOOST_DESCRIBE_STRUCT(T_PencilArc::KArc, (KBase),
-                      (cmd, center, xaxis, normal, radius, start_angle, end_angle, numsegs))

@@ -3,6 +3,7 @@
 #include <unordered_map>
 
 #include "engine/scene/Template.h"
+#include "link/EditRecords.h"
 #include "link/ExecuteOp.h"
 
 using namespace engine;

@@ -7,12 +7,6 @@
 
 class T_PushPull : public SnappingTool {
 public:
-    struct KPushPull : KBase {
-        std::string cmd = "edit_push_pull";
-        int id = 0;
-        double distance = 0; // along the normal, in the opened group's own inches
-        int copy = 0;        // 1: the face at the old place stays
-    };
     enum class ERemoveOrgFace { Auto = 0, Yes = 1, No = 2 };
 
     // ── Set in the template ──
@@ -51,4 +45,3 @@ private:
     std::shared_ptr<KApplyGeometry> apply_push_pull;
 };
 BOOST_DESCRIBE_STRUCT(T_PushPull, (ToolBase), (pushPull2, newBorderMat, newSummitMat))
-BOOST_DESCRIBE_STRUCT(T_PushPull::KPushPull, (KBase), (cmd, id, distance, copy))

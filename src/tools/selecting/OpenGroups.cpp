@@ -2,9 +2,9 @@
 // desktop.
 
 #include "geometry/GeomBkgndThread.h"
+#include "link/EditRecords.h"
 #include "link/ExecuteOp.h"
 #include "link/NetworkConn.h"
-#include "tools/selecting/SelectRecords.h"
 #include "tools/selecting/T_Select.h"
 
 using namespace engine;

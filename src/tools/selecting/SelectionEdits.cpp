@@ -1,12 +1,11 @@
 // The commands on the selection: each picks what it works on, names what to do with it, and closes
 // the edit with its undo step.
 
+#include "link/EditRecords.h"
 #include "link/ExecuteOp.h"
 #include "link/NetworkConn.h"
-#include "tools/selecting/SelectRecords.h"
 #include "tools/selecting/SelectionGrowth.h"
 #include "tools/selecting/T_Select.h"
-#include "tools/snapping/PickRecords.h"
 
 using namespace engine;
 

@@ -4,11 +4,11 @@
 
 #include "core/FreeInBackground.h"
 #include "core/Offered.h"
+#include "link/EditRecords.h"
 #include "link/ISaveCommand.h"
 #include "link/NetworkConn.h"
 #include "tools/framework/IUpperTools.h"
 #include "tools/selecting/IUpperCommands.h"
-#include "tools/selecting/SelectRecords.h"
 #include "tools/selecting/SelectingServices.h"
 #include "tools/selecting/T_Select.h"
 

@@ -64,7 +64,7 @@ public:
     // That of the headset's own engine.
     void SetSelection(const std::vector<std::shared_ptr<FaceDefinition>>& faces,
                       const std::vector<SymEdge>& edges,
-                      const std::vector<std::shared_ptr<GroupDefinition>>& groups);
+                      const std::vector<std::shared_ptr<GroupDefinition>>& groups) override;
     // Both of the same kind, and next to each other.
     static bool SelectNear(const Pick& a, const Pick& b);
     // For masks: hidden edges can be picked only while they are drawn.

@@ -1,10 +1,10 @@
 // Keeps the world in step with the selection: its overlays, and the desktop's own selection.
 
+#include "link/EditRecords.h"
 #include "link/NetworkConn.h"
 #include "tools/overlays/O_Instanced.h"
 #include "tools/overlays/OverlayList.h"
 #include "tools/snapping/SelectionIndex.h"
-#include "tools/snapping/SelectionRecord.h"
 #include "tools/snapping/SnappingTool.h"
 #include "wire/KApplyGeometry.h"
 

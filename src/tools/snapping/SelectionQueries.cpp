@@ -1,6 +1,6 @@
 #include "tools/snapping/SelectionQueries.h"
 
-#include "tools/snapping/PickRecords.h"
+#include "link/EditRecords.h"
 #include "tools/snapping/Selection.h"
 
 void SelectionQueries::AddPickMsg(const NativeTransform& nat, RecordList& msgs,

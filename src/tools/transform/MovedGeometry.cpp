@@ -3,8 +3,8 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "link/EditRecords.h"
 #include "tools/framework/ToolBase.h"
-#include "tools/snapping/PickRecords.h"
 #include "tools/snapping/Selection.h"
 
 namespace {

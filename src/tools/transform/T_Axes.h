@@ -13,11 +13,6 @@
 
 class T_Axes : public SnappingTool {
 public:
-    struct KMoveAxes : KBase { // in the opened group's inches and axes
-        std::string cmd = "edit_move_axes";
-        std::vector<double> org, x, y, z; // red, green and the upright blue axis
-    };
-
     // ── Set in the template ──
     std::vector<engine::Ref<engine::Material>> axesMaterials; // of the three lines
     std::vector<engine::Ref<O_Pointer>> axesPointers;         // red, green, blue, the origin
@@ -53,4 +48,3 @@ private:
     std::shared_ptr<KApplyGeometry> apply_move_axes;
 };
 BOOST_DESCRIBE_STRUCT(T_Axes, (ToolBase), (axesMaterials, axesPointers))
-BOOST_DESCRIBE_STRUCT(T_Axes::KMoveAxes, (KBase), (cmd, org, x, y, z))

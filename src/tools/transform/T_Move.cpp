@@ -1,6 +1,7 @@
 #include "tools/transform/T_Move.h"
 
 #include "engine/scene/Template.h"
+#include "link/EditRecords.h"
 #include "link/ExecuteOp.h"
 #include "tools/framework/ToolSelectionUI.h"
 

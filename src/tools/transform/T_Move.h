@@ -4,7 +4,6 @@
 // scales it meanwhile.
 
 #include "tools/snapping/ISectionPlane.h"
-#include "tools/snapping/PickRecords.h"
 #include "tools/snapping/SnappingTool.h"
 #include "tools/transform/GroupCorners.h"
 #include "tools/transform/MovedGeometry.h"
@@ -14,11 +13,6 @@
 
 class T_Move : public SnappingTool {
 public:
-    using KPickNewEdge = ::KPickNewEdge;
-    using KPickFace = ::KPickFace;
-    using KPickVertices = ::KPickVertices;
-    using KPickGroup = ::KPickGroup;
-    using KMove = ::KMove;
     static constexpr int NCOPIES_MIN = -100, NCOPIES_MAX = 100;
 
     // ── Set in the template ──

@@ -8,11 +8,11 @@
 #include "engine/gpu/Shader.h"
 #include "engine/platform/Numbers.h"
 #include "engine/scene/Template.h"
+#include "link/EditRecords.h"
 #include "link/ExecuteOp.h"
 #include "link/NetworkConn.h"
 #include "model/GeomColliders.h"
 #include "tools/snapping/ClosestFinder.h"
-#include "tools/snapping/PickRecords.h"
 #include "tools/transform/T_Move.h"
 #include "wire/KSimpleCommand.h"
 
@@ -496,7 +496,7 @@ Ref<ExecuteOp> T_MoveFreehand::ExecuteMove(bool after_fall)
     else if (version >= 1 && version <= LAST_TO_PICK_COPIES)
         c.picks = {KSimpleCommand::edit_pick_last_copied_entities()};
     RecordList edit = c.picks;
-    auto move = NewRecord<T_Move::KMove>();
+    auto move = NewRecord<KMove>();
     move->copy = copy ? 1 : 0;
     move->delta = nat.Matrix16a(matrix);
     edit.push_back(std::move(move));

@@ -2,9 +2,9 @@
 
 #include "engine/platform/Numbers.h"
 #include "engine/scene/Template.h"
+#include "link/EditRecords.h"
 #include "link/ExecuteOp.h"
 #include "model/Model.h"
-#include "tools/snapping/PickRecords.h"
 
 using namespace engine;
 

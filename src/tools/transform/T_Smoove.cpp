@@ -5,6 +5,7 @@
 #include "engine/frame/Frame.h"
 #include "engine/platform/Numbers.h"
 #include "engine/scene/Template.h"
+#include "link/EditRecords.h"
 #include "link/ExecuteOp.h"
 #include "link/NetworkConn.h"
 #include "model/INavigationSide.h"

@@ -10,12 +10,6 @@
 
 class T_Smoove : public SnappingTool {
 public:
-    struct KSculpt : KBase {
-        std::string cmd = "edit_sculpt";
-        std::vector<double> vv; // six numbers a vertex: where it is, and where it goes
-        std::vector<int> edges; // two vertices an edge; the second as ~j: soft and smooth
-    };
-
     // ── Set in the template ──
     engine::Ref<engine::Material> smoovePercentMat; // of the dots: WeightPoints
     engine::Ref<engine::Material> blackMat;         // of the circle
@@ -95,5 +89,4 @@ private:
         dispatcher; // of all searches; a newer one takes the waiting one's place
     std::shared_ptr<KApplyGeometry> apply_sculpt;
 };
-BOOST_DESCRIBE_STRUCT(T_Smoove::KSculpt, (KBase), (cmd, vv, edges))
 BOOST_DESCRIBE_STRUCT(T_Smoove, (ToolBase), (smoovePercentMat, blackMat, moveMat))

@@ -1,7 +1,7 @@
 // Opening and closing groups, and the commands that take them apart or put them together.
 
 #include "geometry/GeomBkgndThread.h"
-#include "tools/selecting/SelectRecords.h"
+#include "link/EditRecords.h"
 #include "tools/selecting/SelectTest.h"
 
 using namespace engine;

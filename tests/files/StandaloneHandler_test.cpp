@@ -5,6 +5,7 @@
 #include "engine/gpu/Texture.h"
 #include "geometry/HSMaterial.h"
 #include "geometry/OwnFrame.h"
+#include "link/EditRecords.h"
 #include "link/InboundCommands.h"
 #include "model/DisplayOptions.h"
 #include "render/Materials.h"
@@ -12,8 +13,6 @@
 #include "standalone/IUpperSides.h"
 #include "standalone/OpEditor.h"
 #include "standalone/StandaloneHandler.h"
-#include "tools/selecting/SelectRecords.h"
-#include "tools/snapping/PickRecords.h"
 #include "tools/snapping/SnapTest.h"
 #include "wire/KSimpleCommand.h"
 
@@ -21,8 +20,6 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::SizeIs;
-
-ENGINE_SCENE("Scene 1", BuildSnapTestScene)
 
 namespace {
 
@@ -317,7 +314,6 @@ TEST_F(StandaloneHandlerTest, TellsThePersonWhatItCannotDo)
     logged_exceptions = 1;
 }
 
-// Undo steps hold faces with materials that have left the table.
 TEST_F(StandaloneHandlerTest, TellsTheLogOnceWhenAnEditHarmsTheModel)
 {
     NewModel();
@@ -332,6 +328,7 @@ TEST_F(StandaloneHandlerTest, TellsTheLogOnceWhenAnEditHarmsTheModel)
     EXPECT_THAT(harmed(2), SizeIs(1));
 }
 
+// Undo steps hold faces with materials that have left the table.
 TEST_F(StandaloneHandlerTest, AMaterialThatComesBackIsTheSameObject)
 {
     NewModel();

@@ -1,4 +1,4 @@
-#include "standalone/EditRecords.h"
+#include "link/EditRecords.h"
 
 #include "wire/KApplyGeometry.h"
 

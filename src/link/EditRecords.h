@@ -1,6 +1,6 @@
 #pragma once
-// Records that rooms above this one send, and that the headset's own engine reads or refuses. Those
-// rooms include them from here.
+// The edits that this program sends: to the desktop, or to the headset's own engine, which reads
+// the same records.
 //
 // Points are in the desktop's inches and axes, in the opened group's own coordinates, unless they
 // say otherwise.
@@ -13,6 +13,117 @@
 #include "wire/KBase.h"
 #include "wire/QCommand.h"
 #include "wire/RawBytes.h"
+
+// ── What is picked, opened and selected ──
+
+struct KPickFace : KBase {
+    std::string cmd = "edit_pick_face";
+    int id = 0;
+};
+struct KPickVertices : KBase {
+    std::string cmd = "edit_pick_vertices";
+    int id = 0; // of a face or edge that has them
+    std::vector<double> v_list;
+};
+struct KPickGroup : KBase {
+    std::string cmd = "edit_pick_group";
+    int id = 0;
+};
+struct KPickEdge : KBase { // names the edge, not a direction
+    std::string cmd = "edit_pick_edge";
+    std::vector<double> v1, v2;
+};
+struct KPickNewEdge : KBase { // drawn first, if there is none between the two
+    std::string cmd = "edit_pick_new_edge";
+    std::vector<double> v1, v2;
+};
+struct KMove : KBase { // what was picked
+    std::string cmd = "edit_move";
+    int copy = 0;              // so many copies, each one step further; 0: itself
+    std::vector<double> delta; // one step: a vector, or a matrix of 16 numbers
+};
+struct KUndoHistory : KBase {
+    std::string cmd = "undo_history";
+    int delta = 0; // steps; below 0 undoes, above 0 redoes
+};
+struct KExplode : KBase {
+    std::string cmd = "edit_explode";
+    int id = 0; // of the placed group
+};
+struct KEdgeOption : KBase { // of the edges picked before
+    std::string cmd = "edit_edge_option";
+    int mask = 3; // which flags change: 1 soft, 2 smooth
+    int set = 0;  // what they become
+};
+struct KSave : KBase {
+    std::string cmd = "save";
+    std::string filename; // on the desktop, with its path
+};
+struct KOpenCloseGroup : KBase {
+    static constexpr int ALL_LEVELS = 9999;
+    std::string cmd = "open_close_group";
+    int id = 0;          // of the placed group to open; 0: closes
+    int close_group = 0; // levels to close; 0: opens
+};
+struct KSelection : KBase {
+    std::string cmd = "selection";
+    std::vector<int> id_list; // faces and groups
+    std::vector<double> v;    // both ends of each edge
+};
+
+// ── Drawing and shaping ──
+
+struct KAddEdge : KBase {
+    std::string cmd = "edit_add_edge";
+    std::vector<double> v1, v2;
+    int signal = 0; // 1: report when it closes a face
+};
+struct KArc : KBase { // in the model's inches
+    std::string cmd = "edit_arc";
+    std::vector<double> center, xaxis, normal;
+    double radius = 0, start_angle = 0, end_angle = 0; // radians
+    int numsegs = 0;
+};
+struct KAddCurve : KBase { // one line through at least two points
+    std::string cmd = "edit_add_curve";
+    std::vector<double> v_list; // in the opened group's inches, three numbers each
+};
+struct KAddFace : KBase { // one face, without holes
+    std::string cmd = "edit_add_face";
+    std::vector<double> v_list; // its corners in the opened group's inches, three numbers each
+};
+struct KPushPull : KBase {
+    std::string cmd = "edit_push_pull";
+    int id = 0;
+    double distance = 0; // along the normal, in the opened group's own inches
+    int copy = 0;        // 1: the face at the old place stays
+};
+struct KCircle : KBase {
+    std::string cmd = "edit_circle";
+    int numsegs = 0;
+    int smooth = 0;            // 1: a circle, 0: a polygon
+    std::vector<double> delta; // places the unit circle; 16 numbers
+};
+struct KSculpt : KBase {
+    std::string cmd = "edit_sculpt";
+    std::vector<double> vv; // six numbers a vertex: where it is, and where it goes
+    std::vector<int> edges; // two vertices an edge; the second as ~j: soft and smooth
+};
+struct KMoveAxes : KBase { // in the opened group's inches and axes
+    std::string cmd = "edit_move_axes";
+    std::vector<double> org, x, y, z; // red, green and the upright blue axis
+};
+struct KTutorial : KBase {
+    std::string cmd = "tutorial";
+    int index = 0; // of the lesson that shall come
+};
+struct KSavePhoto : KBase {
+    std::string cmd = "save_photo";
+    int rawlength = 0;
+
+    std::vector<uint8_t> jpeg;
+    std::span<const uint8_t> GetRawData() const override { return jpeg; }
+};
 
 // ── Notes and labels ──
 
@@ -137,6 +248,29 @@ struct KComponentImage : KBase { // asks for its small picture
     int cdef_id = 0;
 };
 
+BOOST_DESCRIBE_STRUCT(KPickFace, (KBase), (cmd, id))
+BOOST_DESCRIBE_STRUCT(KPickVertices, (KBase), (cmd, id, v_list))
+BOOST_DESCRIBE_STRUCT(KPickGroup, (KBase), (cmd, id))
+BOOST_DESCRIBE_STRUCT(KPickEdge, (KBase), (cmd, v1, v2))
+BOOST_DESCRIBE_STRUCT(KPickNewEdge, (KBase), (cmd, v1, v2))
+BOOST_DESCRIBE_STRUCT(KMove, (KBase), (cmd, copy, delta))
+BOOST_DESCRIBE_STRUCT(KUndoHistory, (KBase), (cmd, delta))
+BOOST_DESCRIBE_STRUCT(KExplode, (KBase), (cmd, id))
+BOOST_DESCRIBE_STRUCT(KEdgeOption, (KBase), (cmd, mask, set))
+BOOST_DESCRIBE_STRUCT(KSave, (KBase), (cmd, filename))
+BOOST_DESCRIBE_STRUCT(KOpenCloseGroup, (KBase), (cmd, id, close_group))
+BOOST_DESCRIBE_STRUCT(KSelection, (KBase), (cmd, id_list, v))
+BOOST_DESCRIBE_STRUCT(KAddEdge, (KBase), (cmd, v1, v2, signal))
+BOOST_DESCRIBE_STRUCT(KArc, (KBase),
+                      (cmd, center, xaxis, normal, radius, start_angle, end_angle, numsegs))
+BOOST_DESCRIBE_STRUCT(KAddCurve, (KBase), (cmd, v_list))
+BOOST_DESCRIBE_STRUCT(KAddFace, (KBase), (cmd, v_list))
+BOOST_DESCRIBE_STRUCT(KPushPull, (KBase), (cmd, id, distance, copy))
+BOOST_DESCRIBE_STRUCT(KCircle, (KBase), (cmd, numsegs, smooth, delta))
+BOOST_DESCRIBE_STRUCT(KSculpt, (KBase), (cmd, vv, edges))
+BOOST_DESCRIBE_STRUCT(KMoveAxes, (KBase), (cmd, org, x, y, z))
+BOOST_DESCRIBE_STRUCT(KTutorial, (KBase), (cmd, index))
+BOOST_DESCRIBE_STRUCT(KSavePhoto, (KBase), (cmd, rawlength))
 BOOST_DESCRIBE_STRUCT(KSetNote, (KBase), (cmd, key, erase, color, layer, pts, scale))
 BOOST_DESCRIBE_STRUCT(KAddText, (KBase), (cmd, arrowend, textpivot, text))
 BOOST_DESCRIBE_STRUCT(KMoveText, (KBase),
