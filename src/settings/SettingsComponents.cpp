@@ -10,6 +10,7 @@
 #include "tools/framework/ToolDriver.h"
 #include "tools/framework/ToolSelectionUI.h"
 #include "tools/selecting/T_Select.h"
+#include "tools/snapping/SelectionQueries.h"
 #include "vrui/MessageBoxDialog.h"
 #include "vrui/PopupDialogCanvas.h"
 #include "vrui/SettingsDialog.h"

@@ -6,6 +6,7 @@
 #include "settings/SettingsLayers.h"
 #include "tools/selecting/T_Select.h"
 #include "tools/snapping/LaserFinder.h"
+#include "tools/snapping/SelectionQueries.h"
 
 using namespace engine;
 
@@ -55,7 +56,7 @@ bool T_ApplyLayer::Sweep::Add(const Selection::Pick& pick)
 void T_ApplyLayer::TakeSelection()
 {
     sweep->selected_the_current_selection = true;
-    for (const auto& one : T_Select::GetUnlockedSelection())
+    for (const auto& one : SelectionQueries::GetUnlockedSelection())
         sweep->Add(one);
 }
 

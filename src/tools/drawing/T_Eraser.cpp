@@ -8,6 +8,7 @@
 #include "tools/overlays/StaticGroupFrames.h"
 #include "tools/selecting/T_Select.h"
 #include "tools/snapping/ISectionPlane.h"
+#include "tools/snapping/SelectionQueries.h"
 
 using namespace engine;
 using New = KSimpleCommand;

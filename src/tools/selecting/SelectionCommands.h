@@ -4,7 +4,7 @@
 #include "geometry/GroupGeometry.h"
 #include "tools/snapping/Picks.h"
 
-struct SelectionCommands { // the select tool inherits them
+struct SelectionCommands {
     struct SingleGroup {
         std::shared_ptr<GroupGeometry> group;
         bool locked = false;

@@ -11,7 +11,7 @@
 #include "geometry/SymEdge.h"
 #include "tools/snapping/Picks.h"
 
-struct SelectionWalks { // the select tool inherits them
+struct SelectionWalks {
     using Face = std::shared_ptr<FaceDefinition>;
     using FaceSet = OrderedSet<Face>;
     using EdgeSet = OrderedSet<SymEdge>;

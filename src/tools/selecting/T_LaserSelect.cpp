@@ -1,6 +1,7 @@
 #include "tools/selecting/T_LaserSelect.h"
 
 #include "engine/scene/Template.h"
+#include "tools/selecting/SelectionWalks.h"
 #include "tools/selecting/T_Select.h"
 #include "tools/snapping/LaserFinder.h"
 
@@ -75,7 +76,7 @@ bool T_LaserSelect::StartLaserSelection(Controller& ctrl, const Target& target)
             const bool recursive = detect_triple_click.Id() == ctrl.Id();
             detect_triple_click = &ctrl;
             if (std::dynamic_pointer_cast<Selection::SelectOnFace>(closest_double_click)) {
-                T_Select::SelectAdjacents({closest_double_click}, recursive);
+                SelectionWalks::SelectAdjacents({closest_double_click}, recursive);
                 sweep.Begin({true, plusPointer, target.turn});
                 return true;
             }

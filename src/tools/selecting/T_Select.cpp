@@ -6,6 +6,7 @@
 #include "tools/framework/ToolSelectionUI.h"
 #include "tools/selecting/SelectingServices.h"
 #include "tools/selecting/SelectionGrowth.h"
+#include "tools/selecting/SelectionWalks.h"
 #include "tools/snapping/RedoSelection.h"
 
 using namespace engine;
@@ -117,7 +118,7 @@ std::optional<T_Select::Hover> T_Select::WhatAPressDoes(const Pick& closest, boo
 
 T_Select::Hover T_Select::InEmptySpace() const
 {
-    if (AnySelectionAtAll())
+    if (SelectionCommands::AnySelectionAtAll())
         return {Press::Box, "box selection (click to deselect all)", {}};
     if (RedoSelection::CanRestoreLater())
         return {Press::Redo, "click to re-select", {}};
@@ -138,7 +139,7 @@ Ref<O_Pointer> T_Select::PointerFor(Press press) const
     case Press::Box:
         break;
     }
-    return AnySelectionAtAll() ? selectPointerPlusMinus : GetToolPrefab();
+    return SelectionCommands::AnySelectionAtAll() ? selectPointerPlusMinus : GetToolPrefab();
 }
 
 bool T_Select::HandleHover(Controller& ctrl)
@@ -235,7 +236,7 @@ bool T_Select::DoubleClickOnItem(Controller& ctrl)
     if (!IsOneOf<Selection::SelectAlongEdge, Selection::SelectOnFace, Selection::SelectVertex>(
             *closest_double_click))
         return false;
-    SelectAdjacents({closest_double_click}, recursive);
+    SelectionWalks::SelectAdjacents({closest_double_click}, recursive);
     return true;
 }
 
@@ -292,7 +293,7 @@ void T_Select::HandleAccept()
 {
     if (!box || !trigger_released_in_place || box->got_any_geometry)
         return;
-    if (AnySelectionAtAll())
+    if (SelectionCommands::AnySelectionAtAll())
         RedoSelection::SaveAndClearSelection();
     else
         RedoSelection::RedoIfPossible();

@@ -8,16 +8,11 @@
 #include "tools/framework/PerUse.h"
 #include "tools/selecting/BoxSelection.h"
 #include "tools/selecting/SelectionCommands.h"
-#include "tools/selecting/SelectionWalks.h"
-#include "tools/snapping/SelectionQueries.h"
 #include "tools/snapping/SnappingTool.h"
 #include "wire/KApplyGeometry.h"
 #include "wire/KSimpleCommand.h"
 
-class T_Select : public SnappingTool,
-                 public SelectionQueries,
-                 public SelectionCommands,
-                 public SelectionWalks {
+class T_Select : public SnappingTool {
 public:
     // ── Opened groups ──
     // Opens this child of the opened group; without one it closes so many levels, the innermost
@@ -108,6 +103,8 @@ private:
 
     void ChangeBoxMode(EBoxSelectMode new_mode);
     std::vector<PopupMenuItem> BoxModeLines();
+    using Faces = SelectionCommands::Faces;
+    using Edges = SelectionCommands::Edges;
     void AddGroupLines(std::vector<PopupMenuItem>& lines, const Faces& faces, const Edges& edges);
     void AddSelectLines(std::vector<PopupMenuItem>& lines, const Faces& faces, const Edges& edges,
                         bool for_laser_selection);

@@ -6,7 +6,7 @@
 #include "tools/snapping/Picks.h"
 #include "wire/KBase.h"
 
-struct SelectionQueries { // the select tool inherits them
+struct SelectionQueries {
     // Adds at most one record; none for what the desktop can't name. `nat`: of the opened group.
     static void AddPickMsg(const NativeTransform& nat, RecordList& msgs, const Picks::Pick& sel,
                            bool allow_vertex = false);

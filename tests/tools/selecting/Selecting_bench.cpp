@@ -4,6 +4,7 @@
 
 #include "engine/scene/Template.h"
 #include "tools/selecting/PickedItems.h"
+#include "tools/selecting/SelectionWalks.h"
 #include "tools/selecting/T_Select.h"
 #include "tools/snapping/BenchModel.h"
 

@@ -1,6 +1,7 @@
 #include "tools/selecting/PickedItems.h"
 #include "tools/selecting/SelectTest.h"
 #include "tools/selecting/SelectionDispatcher.h"
+#include "tools/selecting/SelectionWalks.h"
 
 using namespace engine;
 

@@ -114,8 +114,8 @@ std::vector<PopupMenuItem> T_Select::SelectionToolMenuCommands(Controller& ctrl,
         PopupMenuItem::ActionIf(HasSettingsPage(SettingsPage::EntityInfo), open_entity_info),
         "Open the 'entity info' dialog");
     lines.push_back(PopupMenuItem::separator());
-    const Faces faces = CountSelectedFaces();
-    const Edges edges = AnySelectedEdge();
+    const Faces faces = SelectionCommands::CountSelectedFaces();
+    const Edges edges = SelectionCommands::AnySelectedEdge();
     if (CanEdit())
         AddGroupLines(lines, faces, edges);
     if (auto eraser = Offered<IHideMenuLines>())
@@ -142,7 +142,7 @@ void T_Select::AddGroupLines(std::vector<PopupMenuItem>& lines, const Faces& fac
     auto make = [this](KSimpleCommand::New cmd, Apply apply) {
         return ForTool(*this, [cmd, apply](T_Select& tool) { tool.ExecuteMakeGroup(cmd, apply); });
     };
-    if (const SingleGroup single = SingleSelectedGroup()) {
+    if (const auto single = SelectionCommands::SingleSelectedGroup()) {
         const ComponentDefinition& content = *single.group->gdef->cdef;
         const bool locked = single.locked;
         if (content.is_component_instance) {
@@ -168,7 +168,7 @@ void T_Select::AddGroupLines(std::vector<PopupMenuItem>& lines, const Faces& fac
                                ? "Unlock this group or component"
                                : "Locked groups and components\ncannot be moved or edited at all");
     } else {
-        const bool any = AnySelectionAtAll();
+        const bool any = SelectionCommands::AnySelectionAtAll();
         lines.emplace_back(
             "make group", makeGroupSprite, GREEN,
             PopupMenuItem::ActionIf(any, make(KSimpleCommand::edit_make_group(), apply_make_group)),
@@ -184,15 +184,15 @@ void T_Select::AddGroupLines(std::vector<PopupMenuItem>& lines, const Faces& fac
                     {"explode curve", ForTool(*this, std::mem_fn(&T_Select::ExecuteExplodeCurve)),
                      "SketchUp attaches these edges\ntogether into a curve, which Quorvane "
                      "doesn't really support.\nThis command removes the curve"}));
-    if (CountSelectedGroups(false, false) > 0) {
-        const int unlocked = CountSelectedGroups(false, true);
+    if (SelectionCommands::CountSelectedGroups(false, false) > 0) {
+        const int unlocked = SelectionCommands::CountSelectedGroups(false, true);
         lines.emplace_back(
             unlocked > 1 ? "explode all" : "explode", explodeSprite, RED,
             PopupMenuItem::ActionIf(unlocked > 0,
                                     ForTool(*this, std::mem_fn(&T_Select::ExecuteExplode))),
             "Replace a group or component\nwith its constituent objects");
     }
-    if (faces.count > 0 || CountSelectedGroups(true, true) > 0)
+    if (faces.count > 0 || SelectionCommands::CountSelectedGroups(true, true) > 0)
         lines.push_back(ForEdit(KSimpleCommand::edit_intersect(),
                                 {"intersect", intersectSprite, BLUE,
                                  ForTool(*this, std::mem_fn(&T_Select::ExecuteIntersect)),
@@ -210,9 +210,9 @@ void T_Select::AddSelectLines(std::vector<PopupMenuItem>& lines, const Faces& fa
                        [recursive](T_Select& tool) { tool.ExecuteSelectAdjacents(recursive); });
     };
     if (for_laser_selection)
-        lines.emplace_back("deselect all", PopupMenuItem::ActionIf(AnySelectionAtAll(), [] {
-                               Selection::Current().ClearSelection();
-                           }));
+        lines.emplace_back("deselect all",
+                           PopupMenuItem::ActionIf(SelectionCommands::AnySelectionAtAll(),
+                                                   [] { Selection::Current().ClearSelection(); }));
     lines.emplace_back(
         "select contiguous surface",
         PopupMenuItem::ActionIf(faces.any_surface,
@@ -255,7 +255,7 @@ T_Select::PrepareCommonMenuOptionsForAnyEditTool(const std::vector<Pick>& under_
         UpdateSelectionDisplay(overlay_selection_color()); // no frame of the tools follows
     }
 
-    if (const SingleGroup single = SingleSelectedGroup()) {
+    if (const auto single = SelectionCommands::SingleSelectedGroup()) {
         const ComponentDefinition& content = *single.group->gdef->cdef;
         const std::string kind = content.Kind();
         const bool component = content.is_component_instance, skipped = content.CfSkippedContent();

@@ -5,7 +5,9 @@
 #include "link/ExecuteOp.h"
 #include "link/NetworkConn.h"
 #include "tools/selecting/SelectionGrowth.h"
+#include "tools/selecting/SelectionWalks.h"
 #include "tools/selecting/T_Select.h"
+#include "tools/snapping/SelectionQueries.h"
 
 using namespace engine;
 
@@ -89,8 +91,9 @@ void T_Select::ExecuteExplode()
     {
         auto access = geometry->WaitReadAccess();
         nat = ExecuteOp::GetNativeGroupTransform(*access);
-        for (const Pick& pick :
-             Selected([](const Select& one) { return IsSelectableGroup(one, false, true); })) {
+        for (const Pick& pick : Selected([](const Select& one) {
+                 return SelectionCommands::IsSelectableGroup(one, false, true);
+             })) {
             auto explode = NewRecord<KExplode>();
             explode->id =
                 std::static_pointer_cast<Selection::SelectGroup>(pick)->topggeom->gdef->group_id;
@@ -132,7 +135,7 @@ void T_Select::ExecuteLock(bool locked_now)
 void T_Select::ExecuteIntersect()
 {
     SendWithPicks(Selected([](const Select& one) {
-                      return IsFace(one) || IsSelectableGroup(one, true, true);
+                      return IsFace(one) || SelectionCommands::IsSelectableGroup(one, true, true);
                   }),
                   KSimpleCommand::edit_intersect(), apply_intersect->KeepSelected(),
                   Blink::ForRemoval);
@@ -157,7 +160,8 @@ void T_Select::ExecuteOrient()
     static RunState<BkgndThread::Dispatcher> walks;
     walks->Schedule([geometry, start, apply = apply_orient] {
         std::vector<Pick> to_reverse;
-        for (const Face& face : SwapFacesOrientation(*geometry->WaitBVHAccess(), start)) {
+        for (const auto& face :
+             SelectionWalks::SwapFacesOrientation(*geometry->WaitBVHAccess(), start)) {
             auto pick = std::make_shared<Selection::SelectOnFace>();
             pick->face = face;
             to_reverse.push_back(pick);
@@ -180,20 +184,20 @@ void T_Select::ExecuteSmooth(const std::vector<Pick>& edges, bool clear)
 
 void T_Select::ExecuteSelectAdjacents(bool recursive)
 {
-    SelectAdjacents(Selected([](const Select& one) { return IsFace(one) || IsEdge(one); }),
-                    recursive);
+    SelectionWalks::SelectAdjacents(
+        Selected([](const Select& one) { return IsFace(one) || IsEdge(one); }), recursive);
 }
 
 void T_Select::ExecuteSelectSurface()
 {
-    std::vector<Face> faces;
+    std::vector<SelectionWalks::Face> faces;
     for (const Pick& pick : Selected(IsFace))
         if (const auto& face = std::static_pointer_cast<Selection::SelectOnFace>(pick)->face)
             faces.push_back(face);
     SelectionGrowth::Begin([faces](const Geometry::BVHAccess& access, FunctionRef<bool()> goes_on) {
         PickedItems surface;
-        PickWholeSurface(
-            access, faces, nullptr, false, [&](const Face& face) { surface.faces.insert(face); },
+        SelectionWalks::PickWholeSurface(
+            access, faces, nullptr, false, [&](const auto& face) { surface.faces.insert(face); },
             goes_on);
         return surface;
     });
