@@ -96,6 +96,18 @@ public:
     virtual void DeactivateLocalSelection() {
     } // the model has changed: what it had found may be gone
 
+    // For a line of its menu, which may be clicked when the tool has gone. Then nothing happens.
+    // The use may have ended, too: what needs one asks for it.
+    //     ForTool(*this, [](T_Pencil& tool) { if (tool.line) … })
+    template <class Tool, class F>
+    static auto ForTool(Tool& tool, F run)
+    {
+        return [tool = engine::Ref<Tool>(&tool), run = std::move(run)](auto&&... values) -> void {
+            if (tool)
+                std::invoke(run, *tool, std::forward<decltype(values)>(values)...);
+        };
+    }
+
     static std::vector<engine::Ref<ToolBase>> FindAllTools();
     template <class T>
     static engine::Ref<T> FindTool()

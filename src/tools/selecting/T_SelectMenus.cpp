@@ -25,15 +25,6 @@ bool CanEdit()
     return SceneLoader::Get<NetworkConn>()->IsConnectedForEdits();
 }
 
-template <class F>
-PopupMenuItem::Action ForTool(T_Select& tool, F run)
-{
-    return [tool = Ref<T_Select>(&tool), run] {
-        if (tool)
-            run(*tool);
-    };
-}
-
 // ── What the tool frame and the desktop link ask ──
 
 class SelectingServices : public IEditMenuLines, public ISaveCommand {

@@ -104,7 +104,7 @@ bool T_Move::HandleHover(Controller& ctrl)
 void T_Move::MoveScrollWheel(Controller&, bool up)
 {
     if (movement)
-        ChangeNCopies(std::clamp(movement->copies + (up ? 1 : -1), NCOPIES_MIN, NCOPIES_MAX));
+        ChangeNCopies(movement->copies.AfterWheel(up));
     else
         default_will_be_copy = !default_will_be_copy;
 }
@@ -156,7 +156,7 @@ bool T_Move::StartMovement(const Pick& closest, bool selected, bool as_copy)
 
 void T_Move::ShowWhatIsTaken()
 {
-    const bool copy = movement->copies != 0;
+    const bool copy(movement->copies);
     ShowAllGeometry();
     movement->Shown().HideParts(copy ? AbstractGeometry::MARKED
                                      : AbstractGeometry::HIDDEN | AbstractGeometry::MARKED);
@@ -171,8 +171,8 @@ void T_Move::ChangeNCopies(int copies)
     const bool cannot_copy = copies != 0 && movement->copied.IsEmpty();
     if (cannot_copy)
         copies = 0;
-    const bool changes_way = (copies == 0) != (movement->copies == 0);
-    movement->copies = copies;
+    const bool changes_way = (copies != 0) != bool(movement->copies);
+    movement->copies.number = copies;
     if (changes_way)
         ShowWhatIsTaken();
     UpdateTextOnControllers(cannot_copy);
@@ -180,19 +180,10 @@ void T_Move::ChangeNCopies(int copies)
 
 void T_Move::UpdateTextOnControllers(bool cannot_copy)
 {
-    const int copies = movement->copies;
-    if (!movement->can_copy)
-        RemoveTextOnControllers();
-    else if (cannot_copy)
-        SetTextOnControllersWithWheel("can't\ncopy");
-    else if (copies == 0)
-        SetTextOnControllersWithWheel("move");
-    else if (std::abs(copies) == 1)
-        SetTextOnControllersWithWheel("<size=180>1</size>\ncopy");
+    if (movement->can_copy)
+        SetTextOnControllersWithWheel(cannot_copy ? "can't\ncopy" : movement->copies.Text("move"));
     else
-        SetTextOnControllersWithWheel("<size=180>" + std::to_string(std::abs(copies)) +
-                                      "</size>\n<size=90>" + (copies > 0 ? "copies" : "steps") +
-                                      "</size>");
+        RemoveTextOnControllers();
 }
 
 // ── Dragging ──
@@ -208,10 +199,10 @@ void T_Move::HandleDrag(Controller& follow_ctrl, Ref<Controller> other_ctrl)
     Snap(closest, follow_ctrl);
     const Vector3d point = closest->GetPoint();
 
-    const char* verb = m.copies < -1   ? "steps"
-                       : m.copies > 1  ? "array"
-                       : m.copies != 0 ? "copy"
-                                       : "move";
+    const char* verb = m.copies.number < -1  ? "steps"
+                       : m.copies.number > 1 ? "array"
+                       : m.copies            ? "copy"
+                                             : "move";
     CustomHintAndInputPoint(follow_ctrl, closest, verb + closest->GetText(" to "));
     const auto label =
         OverlayDistanceKeypad(other_ctrl, m.from, point, m.length,
@@ -233,9 +224,10 @@ void T_Move::HandleDrag(Controller& follow_ctrl, Ref<Controller> other_ctrl)
     else
         m.turn.End();
     if (m.turn.IsActive())
-        m.step = Matrix4x4d::GetTranslationMatrix(point - turned.MultiplyPoint(m.from)) * turned;
+        m.copies.step =
+            Matrix4x4d::GetTranslationMatrix(point - turned.MultiplyPoint(m.from)) * turned;
     else
-        m.step = Matrix4x4d::GetTranslationMatrix((point - m.from) / std::max(1, -m.copies));
+        m.copies.step = Matrix4x4d::GetTranslationMatrix((point - m.from) / m.copies.Steps());
     if (m.section_plane)
         m.section_plane->MoveHandleDrag(point - m.from);
     else
@@ -306,7 +298,7 @@ void T_Move::Snap(Pick& closest, Controller& follow_ctrl)
 std::string T_Move::DistanceText(double distance) const
 {
     const std::string text = Distance2Text(distance);
-    const int copies = movement->copies;
+    const int copies = movement->copies.number;
     if (copies >= 2)
         return text + " (×" + std::to_string(copies) + " = " + Distance2Text(copies * distance) +
                ")";
@@ -318,37 +310,21 @@ std::string T_Move::DistanceText(double distance) const
 
 // ── What people see ──
 
-Matrix4x4d T_Move::Movement::PlaceOf(int copy) const
-{
-    Matrix4x4d place = step;
-    place.m03 *= copy;
-    place.m13 *= copy;
-    place.m23 *= copy;
-    return place;
-}
-
 void T_Move::DrawCopies(const Vector3d& pointed)
 {
     Movement& m = *movement;
-    const MovedBrushes brushes(m.copies != 0 ? copyMat : moveMat, blackMat);
+    const MovedBrushes brushes(m.copies ? copyMat : moveMat, blackMat);
     const Subspace flat = m.Restriction();
     const bool outlines_only = // faces that turn, or won't stay flat
         m.turn.IsActive() || (flat && flat->AbsoluteDistanceToPoint(pointed) > OFF_PLANE);
-    const int copies = std::max(1, std::abs(m.copies)), at_hand = std::max(1, -m.copies);
-    for (int copy = 1; copy <= copies; ++copy) {
-        const Matrix4x4d place = m.PlaceOf(copy);
-        if (m.Shown().ShowsAsBox(size_t(copy)))
-            m.Shown().AddBox(*brushes.thick, place);
-        else if (outlines_only)
+    m.copies.Draw(m.Shown(), m.groups, *brushes.thick, [&](const Matrix4x4d& place) {
+        if (outlines_only)
             DrawOutlines(brushes, place, pointed);
         else
             DrawFaces(brushes, place);
-        m.groups.AddBoxes(*brushes.thick, place);
-        m.groups.Place(size_t(copy), place);
-        if (copy == at_hand)
-            DrawHeldCorners(place);
-    }
-    m.groups.EndCopies(size_t(copies));
+    });
+    if (m.held_corners != 0)
+        DrawHeldCorners();
 }
 
 void T_Move::DrawFaces(const MovedBrushes& brushes, const Matrix4x4d& place) const
@@ -380,17 +356,15 @@ void T_Move::DrawOutlines(const MovedBrushes& brushes, const Matrix4x4d& place,
         }
 }
 
-void T_Move::DrawHeldCorners(const Matrix4x4d& place)
+void T_Move::DrawHeldCorners() const
 {
     const Movement& m = *movement;
-    if (m.held_corners == 0)
-        return;
-    const NotAlignedBounds box(m.groups.Boxes()[0], Matrix4x4(place));
+    const NotAlignedBounds box(m.groups.Boxes()[0], Matrix4x4(m.copies.PlaceAtHand()));
     for (int corner = 0; corner < 8; ++corner)
         if (m.held_corners & 1 << corner)
             OverlayPointer(Vector3d(GroupCorners::Corner(box, corner)), Quaternion(1, 0, 0, 0),
                            SelectionAssets::Current().smallSpherePrefab,
-                           m.copies != 0 ? copyMat : moveMat);
+                           m.copies ? copyMat : moveMat);
 }
 
 // ── The end ──
@@ -402,44 +376,31 @@ void T_Move::HandleAccept()
         m.section_plane->MoveHandleAccept();
         return;
     }
-    default_will_be_copy = m.copies != 0;
-    const Vector3d shift = m.step.MultiplyPoint({});
+    default_will_be_copy = bool(m.copies);
+    const Matrix4x4d& step = m.copies.step;
+    const Vector3d shift = step.MultiplyPoint({});
     const bool turned = m.turn.IsActive();
-    if (turned ? Matrix4x4d::AlmostEqual(m.step, Matrix4x4d::identity, 1e-5)
+    if (turned ? Matrix4x4d::AlmostEqual(step, Matrix4x4d::identity, 1e-5)
                : shift.sqrMagnitude() < NOT_MOVED2)
         return;
     const NativeTransform nat = ExecuteOp::GetNativeGroupTransform();
-    RecordList edit = m.Shown().PickRecords(nat, m.copies != 0);
+    RecordList edit = m.Shown().PickRecords(nat, bool(m.copies));
     auto move = NewRecord<KMove>();
-    move->copy = std::abs(m.copies);
-    move->delta = turned ? nat.Matrix16a(m.step) : nat.Vector3a(shift);
+    move->copy = std::abs(m.copies.number);
+    move->delta = turned ? nat.Matrix16a(step) : nat.Vector3a(shift);
     edit.push_back(std::move(move));
-    const size_t way = m.copies < -1 ? 3 : size_t(std::min(std::abs(m.copies), 2));
+    const int copies = m.copies.number;
+    const size_t way = copies < -1 ? 3 : size_t(std::min(std::abs(copies), 2));
     edit.push_back(m.keep_selected ? apply_move_selected[way]->KeepSelected() : apply_move[way]);
-    BlinkUntilDone();
-    ExecuteOp::ExecuteOperations(nat, std::move(edit));
-}
-
-void T_Move::BlinkUntilDone() const
-{
-    const Movement& m = *movement;
-    if (m.copies == 0) {
-        m.moved.OverlayLeaving(moveMat);
-        m.groups.OverlayLeaving();
-    }
-    auto edges = ManyLines(LineMaterial(moveMat));
-    for (int copy = 1; copy <= std::max(1, std::abs(m.copies)); ++copy) {
-        const Matrix4x4d place = m.PlaceOf(copy);
-        if (m.Shown().ShowsAsBox(size_t(copy)))
-            m.Shown().AddBox(*edges, place);
-        else
+    m.copies.BlinkUntilDone(
+        m.Shown(), m.groups, moveMat, [&](O_InstancedEdgesBase& edges, const Matrix4x4d& place) {
             for (const MovedPart& part : m.Shown().parts)
                 if (!part.face)
-                    OverlayEdge(*edges, part.PlacedEdge(place).v1, part.PlacedEdge(place).v2);
+                    OverlayEdge(edges, part.PlacedEdge(place).v1, part.PlacedEdge(place).v2);
                 else if (const auto face = part.PlacedFace(place))
-                    OverlayGeneralPolygonBorder(*edges, *face);
-        m.groups.OverlayArriving(size_t(copy), place);
-    }
+                    OverlayGeneralPolygonBorder(edges, *face);
+        });
+    ExecuteOp::ExecuteOperations(nat, std::move(edit));
 }
 
 void T_Move::HandleCancel()
@@ -449,7 +410,7 @@ void T_Move::HandleCancel()
     if (movement->section_plane)
         movement->section_plane->MoveHandleCancel();
     else
-        default_will_be_copy = movement->copies != 0;
+        default_will_be_copy = bool(movement->copies);
 }
 
 bool T_Move::DragClickBothControllers()
@@ -468,51 +429,27 @@ std::vector<PopupMenuItem> T_Move::ToolMenuCommands(Controller& ctrl)
 {
     using Item = PopupMenuItem;
     using RotMode = OtherHandTurn::RotMode;
-    const char* const COPY_HINT = "copy the current face/edge\nor the whole selection";
-    const char* const MOVE_HINT = "move the current vertex/face/edge\nor the whole selection";
+    const bool can_copy = !movement || movement->can_copy;
+    const Copies::Words words{
+        .last_numbers = {25, 30, 32, 36, 40, 45, 48, 50},
+        .divide = "divide distance in steps",
+        .divide_hint =
+            "put copies between the start and end point,\ninstead of beyond the end point",
+        .copy_hint = can_copy ? "copy the current face/edge\nor the whole selection"
+                              : "cannot copy individual vertex",
+        .move = "move",
+        .move_hint = "move the current vertex/face/edge\nor the whole selection"};
     std::vector<Item> items;
-    // A line may be clicked when the use has ended.
-    auto change = [tool = Ref<T_Move>(this)](std::function<int(int)> next) {
-        return [tool, next = std::move(next)] {
-            if (tool && tool->movement)
-                tool->ChangeNCopies(next(tool->movement->copies));
-        };
-    };
-    auto start_with = [tool = Ref<T_Move>(this)](bool copy) {
-        return [tool, copy] {
-            if (tool)
-                tool->default_will_be_copy = copy;
-        };
-    };
-    if (movement) {
-        const int copies = movement->copies;
-        const bool can_copy = movement->can_copy;
-        if (can_copy) {
-            AddDigitsMenu(items, "number of copies",
-                          {{1, 2, 3, 4, 5, 6, 7, 8},
-                           {9, 10, 12, 15, 16, 18, 20, 24},
-                           {25, 30, 32, 36, 40, 45, 48, 50}},
-                          std::abs(copies), [change](int number) {
-                              change([number](int now) { return now < 0 ? -number : number; })();
-                          });
-            items.emplace_back("divide distance in steps", Item::CheckedIf(copies <= -2),
-                               change([](int now) { return std::abs(now) >= 2 ? -now : -2; }),
-                               "put copies between the start and end point,\n"
-                               "instead of beyond the end point");
-            items.push_back(Item::separator());
-        }
-        items.emplace_back(
-            "copy", Item::BulletIf(copies != 0),
-            Item::ActionIf(can_copy, change([](int now) { return now == 0 ? 1 : now; })),
-            can_copy ? COPY_HINT : "cannot copy individual vertex");
-        items.emplace_back("move", Item::BulletIf(copies == 0), change([](int) { return 0; }),
-                           MOVE_HINT);
-    } else {
-        items.emplace_back("copy", Item::BulletIf(default_will_be_copy), start_with(true),
-                           COPY_HINT);
-        items.emplace_back("move", Item::BulletIf(!default_will_be_copy), start_with(false),
-                           MOVE_HINT);
-    }
+    if (movement)
+        movement->copies.AddMenuLines(
+            items, words, can_copy, ForTool(*this, [](T_Move& tool, const Copies::Change& next) {
+                if (tool.movement)
+                    tool.ChangeNCopies(next(tool.movement->copies.number));
+            }));
+    else
+        Copies::AddStartLines(
+            items, words, default_will_be_copy,
+            ForTool(*this, [](T_Move& tool, bool copy) { tool.default_will_be_copy = copy; }));
     items.push_back(Item::separator());
     items.emplace_back("action for other controller", Item::ECheckbox::Centered, Item::Action());
     constexpr std::array MODES{RotMode::Horizontal, RotMode::Vertical, RotMode::Scale,

@@ -5,16 +5,13 @@
 
 #include "tools/snapping/ISectionPlane.h"
 #include "tools/snapping/SnappingTool.h"
+#include "tools/transform/Copies.h"
 #include "tools/transform/GroupCorners.h"
-#include "tools/transform/MovedGeometry.h"
-#include "tools/transform/MovedGroups.h"
 #include "tools/transform/OtherHandTurn.h"
 #include "wire/KApplyGeometry.h"
 
 class T_Move : public SnappingTool {
 public:
-    static constexpr int NCOPIES_MIN = -100, NCOPIES_MAX = 100;
-
     // ── Set in the template ──
     engine::Ref<engine::Material> moveMat, copyMat, blackMat; // what moves, copies, outlines
     engine::Ref<engine::MeshHolder> groupsMoveMeshPrefab, groupsCopyMeshPrefab;
@@ -49,17 +46,15 @@ private:
         Subspace flat;               // in which faces stay flat that move in part; none: anywhere
         std::optional<GroupCorners> corners; // of a group that moves alone
 
-        int copies = 0; // 0: moves; n: so many, each one step further; −n: spread over the way
+        Copies copies;
         TypedLength length;
         OtherHandTurn turn;
         bool over_label = false; // the other hand is at the distance
         int held_corners = 0;
-        Matrix4x4d step = Matrix4x4d::identity; // of one copy
 
-        const MovedGeometry& Shown() const { return copies == 0 ? moved : copied; }
-        Subspace Restriction() const { return copies == 0 ? flat : nullptr; }
-        bool CanTurn() const { return can_copy && !Restriction() && std::abs(copies) <= 1; }
-        Matrix4x4d PlaceOf(int copy) const; // from 1
+        const MovedGeometry& Shown() const { return copies ? copied : moved; }
+        Subspace Restriction() const { return copies ? nullptr : flat; }
+        bool CanTurn() const { return can_copy && !Restriction() && std::abs(copies.number) <= 1; }
     };
 
     static bool CanEverCopy(const Select& closest, bool selected);
@@ -74,8 +69,7 @@ private:
     void DrawFaces(const MovedBrushes& brushes, const Matrix4x4d& place) const;
     void DrawOutlines(const MovedBrushes& brushes, const Matrix4x4d& place,
                       const Vector3d& pointed) const;
-    void DrawHeldCorners(const Matrix4x4d& place);
-    void BlinkUntilDone() const;
+    void DrawHeldCorners() const;
     std::string DistanceText(double distance) const;
 
     PerUse<Movement> movement{*this};

@@ -90,9 +90,9 @@ void T_Rotate::MoveScrollWheel(Controller&, bool up)
     if (!rotation)
         default_will_be_copy = !default_will_be_copy;
     else if (!rotation->Turns())
-        ChangeNCopies(rotation->copies == 0 ? 1 : 0);
+        ChangeNCopies(rotation->copies ? 0 : 1);
     else
-        ChangeNCopies(std::clamp(rotation->copies + (up ? 1 : -1), NCOPIES_MIN, NCOPIES_MAX));
+        ChangeNCopies(rotation->copies.AfterWheel(up));
 }
 
 void T_Rotate::SwitchToToolOnController(Controller&)
@@ -132,8 +132,8 @@ void T_Rotate::ChangeNCopies(int copies)
         RemoveTextOnControllers();
         return;
     }
-    const bool changes_way = (copies == 0) != (r.copies == 0);
-    r.copies = copies;
+    const bool changes_way = (copies != 0) != bool(r.copies);
+    r.copies.number = copies;
     if (changes_way && r.Turns())
         ShowWhatTurns();
     UpdateTextOnControllers();
@@ -141,21 +141,13 @@ void T_Rotate::ChangeNCopies(int copies)
 
 void T_Rotate::UpdateTextOnControllers()
 {
-    const int copies = rotation->copies, count = std::abs(copies);
-    if (!rotation->Turns())
-        SetTextOnControllersWithWheel(std::nullopt);
-    else if (copies == 0)
-        SetTextOnControllersWithWheel("no\ncopy");
-    else if (count == 1)
-        SetTextOnControllersWithWheel("<size=180>1</size>\ncopy");
-    else
-        SetTextOnControllersWithWheel("<size=180>" + NumberText(count) + "</size>\n<size=90>" +
-                                      (copies > 0 ? "copies" : "steps") + "</size>");
+    SetTextOnControllersWithWheel(
+        rotation->Turns() ? std::optional(rotation->copies.Text("no\ncopy")) : std::nullopt);
 }
 
 void T_Rotate::ShowWhatTurns()
 {
-    const bool copy = rotation->copies != 0;
+    const bool copy(rotation->copies);
     ShowAllGeometry();
     if (!copy)
         rotation->moved.HideParts(AbstractGeometry::HIDDEN);
@@ -191,7 +183,7 @@ void T_Rotate::PointOutBeginning(Controller& ctrl)
         CustomHintSticky(ctrl, closest, "initial direction");
         OverlayEdgeForAlignment(point, r.center, THICK_LINE);
         OverlayPointer(point, Look(Vector3(-r.beginning)),
-                       r.copies != 0 ? rotate2CopyPrefab : rotate2Prefab);
+                       r.copies ? rotate2CopyPrefab : rotate2Prefab);
         closest->Flash(Selection::SELECTION_COLOR);
     } else {
         r.beginning = Vector3d::zero;
@@ -199,7 +191,7 @@ void T_Rotate::PointOutBeginning(Controller& ctrl)
         OverlayPointer(point, GetRot(ctrl), rotate2DisabledPrefab);
     }
     closest->FlashSnatchIcon(false);
-    if (r.copies != 0)
+    if (r.copies)
         ShowSelectionAsCopied();
 }
 
@@ -288,12 +280,12 @@ void T_Rotate::Turn(Controller& ctrl, Ref<Controller> other_ctrl)
     r.last_tick = angle;
     r.angle.Show(std::abs(angle));
 
-    const int steps = std::max(1, -r.copies);
+    const int steps = r.copies.Steps();
     r.last_turn = typed ? angle : NearestTurn(angle, steps, r.last_turn);
     angle = r.last_turn / steps;
     const Quaterniond turn = Quaterniond::AngleAxis(angle, ruler.axis);
-    r.step = Matrix4x4d::GetTranslationRotationMatrix(r.center, turn) *
-             Matrix4x4d::GetTranslationMatrix(-r.center);
+    r.copies.step = Matrix4x4d::GetTranslationRotationMatrix(r.center, turn) *
+                    Matrix4x4d::GetTranslationMatrix(-r.center);
 
     const std::string text =
         AngleText(std::abs(angle)) + (steps > 1 ? "×" + NumberText(steps) : "");
@@ -301,10 +293,14 @@ void T_Rotate::Turn(Controller& ctrl, Ref<Controller> other_ctrl)
     const auto label = OverlayTextHint(r.center + beside, r.center + turn * beside, text);
     AddClickZone(label, other_ctrl, r.angle.Listener(), r.angle.Current(), 0, true);
 
-    if (r.section_plane)
-        r.section_plane->MoveHandleDrag(r.step);
-    else
-        DrawCopies();
+    if (r.section_plane) {
+        r.section_plane->MoveHandleDrag(r.copies.step);
+        return;
+    }
+    const MovedBrushes brushes(r.copies ? copyMat : moveMat, blackMat);
+    r.copies.Draw(r.moved, r.groups, *brushes.thick, [&](const Matrix4x4d& place) {
+        r.moved.Draw(brushes, place, r.center, bool(r.copies));
+    });
 }
 
 // False: the hand is at none of them, and the last one stays.
@@ -383,29 +379,12 @@ void T_Rotate::DrawPointed(const Pick& closest, const Reading& reading, double r
         OverlayEdge(at_hand, reading.point, Selection::GetMaterial({0.5f, 0.5f, 0.5f, 1}));
     if (apart || free)
         OverlayPointer(reading.point, Quaternion(1, 0, 0, 0), assets.verySmallSpherePrefab,
-                       r.copies != 0 ? copyMat : moveMat);
+                       r.copies ? copyMat : moveMat);
     if (apart || !free)
         closest->FlashSnatchIcon(true);
     const Vector3d arm = reading.point - r.center;
     OverlayEdgeForAlignment(reading.in_steps ? r.center + arm.normalized() * radius : reading.point,
                             r.center, THICK_LINE);
-}
-
-void T_Rotate::DrawCopies()
-{
-    Rotation& r = *rotation;
-    const MovedBrushes brushes(r.copies != 0 ? copyMat : moveMat, blackMat);
-    const size_t copies = size_t(std::max(1, std::abs(r.copies)));
-    Matrix4x4d place = r.step;
-    for (size_t number = 1; number <= copies; ++number, place = r.step * place) {
-        if (r.moved.ShowsAsBox(number))
-            r.moved.AddBox(*brushes.thick, place);
-        else
-            r.moved.Draw(brushes, place, r.center, r.copies != 0);
-        r.groups.AddBoxes(*brushes.thick, place);
-        r.groups.Place(number, place);
-    }
-    r.groups.EndCopies(copies);
 }
 
 // ── The end ──
@@ -419,41 +398,24 @@ void T_Rotate::HandleAccept()
         r.section_plane->MoveHandleAccept();
         return;
     }
-    default_will_be_copy = r.copies != 0;
-    if (Matrix4x4d::AlmostEqual(r.step, Matrix4x4d::identity, NOT_TURNED))
+    const bool copy(r.copies);
+    default_will_be_copy = copy;
+    if (Matrix4x4d::AlmostEqual(r.copies.step, Matrix4x4d::identity, NOT_TURNED))
         return;
     const NativeTransform nat = ExecuteOp::GetNativeGroupTransform();
-    RecordList edit = r.moved.PickRecords(nat, r.copies != 0);
+    RecordList edit = r.moved.PickRecords(nat, copy);
     auto move = NewRecord<KMove>();
-    move->copy = std::abs(r.copies);
-    move->delta = nat.Matrix16a(r.step);
+    move->copy = std::abs(r.copies.number);
+    move->delta = nat.Matrix16a(r.copies.step);
     edit.push_back(std::move(move));
-    const auto& apply = r.copies != 0 ? apply_rotate_copy : apply_rotate;
+    const auto& apply = copy ? apply_rotate_copy : apply_rotate;
     edit.push_back(r.keep_selected ? apply->KeepSelected() : apply);
-    BlinkUntilDone();
+    r.copies.BlinkUntilDone(r.moved, r.groups, copy ? copyMat : moveMat,
+                            [&](O_InstancedEdgesBase& edges, const Matrix4x4d& place) {
+                                for (const MovedPart& part : r.moved.parts)
+                                    part.AddOutlines(edges, edges, place, r.center, copy);
+                            });
     ExecuteOp::ExecuteOperations(nat, std::move(edit));
-}
-
-void T_Rotate::BlinkUntilDone() const
-{
-    const Rotation& r = *rotation;
-    const bool copy = r.copies != 0;
-    if (!copy) {
-        r.moved.OverlayLeaving(moveMat);
-        r.groups.OverlayLeaving();
-    }
-    auto edges = ManyLines(LineMaterial(copy ? copyMat : moveMat));
-    Matrix4x4d place = r.step;
-    const size_t copies = size_t(std::max(1, std::abs(r.copies)));
-    for (size_t number = 1; number <= copies; ++number) {
-        if (r.moved.ShowsAsBox(number))
-            r.moved.AddBox(*edges, place);
-        else
-            for (const MovedPart& part : r.moved.parts)
-                part.AddOutlines(*edges, *edges, place, r.center, copy);
-        r.groups.OverlayArriving(number, place);
-        place = r.step * place;
-    }
 }
 
 void T_Rotate::HandleCancel()
@@ -463,7 +425,7 @@ void T_Rotate::HandleCancel()
     if (rotation->section_plane)
         rotation->section_plane->MoveHandleCancel();
     else
-        default_will_be_copy = rotation->copies != 0;
+        default_will_be_copy = bool(rotation->copies);
 }
 
 std::string T_Rotate::GetStatToolName() const
@@ -476,49 +438,26 @@ std::string T_Rotate::GetStatToolName() const
 std::vector<PopupMenuItem> T_Rotate::ToolMenuCommands(Controller& ctrl)
 {
     using Item = PopupMenuItem;
-    auto act = [tool = Ref<T_Rotate>(this)](std::function<void(T_Rotate&)> what) {
-        return [tool, what = std::move(what)] {
-            if (tool)
-                what(*tool);
-        };
-    };
-    auto change = [act](std::function<int(int)> next) { // what it is done to is known, then
-        return act([next = std::move(next)](T_Rotate& tool) {
-            if (!tool.rotation)
-                return;
-            tool.ChangeNCopies(next(tool.rotation->copies));
-            tool.rotation->beginning_is_good = true;
-        });
-    };
+    const Copies::Words words{.last_numbers = {25, 27, 30, 32, 36, 40, 45, 48},
+                              .divide = "divide angle in steps",
+                              .move = "rotate without copy"};
     std::vector<Item> items;
+    if (rotation)
+        rotation->copies.AddMenuLines(
+            items, words, rotation->CanCopy(),
+            ForTool(*this, [](T_Rotate& tool, const Copies::Change& next) {
+                if (!tool.rotation)
+                    return;
+                tool.ChangeNCopies(next(tool.rotation->copies.number));
+                tool.rotation->beginning_is_good = true; // what it is done to is known, then
+            }));
+    else
+        Copies::AddStartLines(
+            items, words, default_will_be_copy,
+            ForTool(*this, [](T_Rotate& tool, bool copy) { tool.default_will_be_copy = copy; }));
     const bool turns = rotation && rotation->Turns();
-    if (rotation) {
-        const int copies = rotation->copies;
-        if (rotation->CanCopy()) {
-            AddDigitsMenu(items, "number of copies",
-                          {{1, 2, 3, 4, 5, 6, 7, 8},
-                           {9, 10, 12, 15, 16, 18, 20, 24},
-                           {25, 27, 30, 32, 36, 40, 45, 48}},
-                          std::abs(copies), [change](int number) {
-                              change([number](int now) { return now < 0 ? -number : number; })();
-                          });
-            items.emplace_back("divide angle in steps", Item::CheckedIf(copies < -1),
-                               change([](int now) { return std::abs(now) > 1 ? -now : -2; }));
-            items.push_back(Item::separator());
-        }
-        items.emplace_back("copy", Item::BulletIf(copies != 0),
-                           Item::ActionIf(rotation->CanCopy(),
-                                          change([](int now) { return now != 0 ? now : 1; })));
-        items.emplace_back("rotate without copy", Item::BulletIf(copies == 0),
-                           change([](int) { return 0; }));
-    } else {
-        items.emplace_back("copy", Item::BulletIf(default_will_be_copy),
-                           act([](T_Rotate& tool) { tool.default_will_be_copy = true; }));
-        items.emplace_back("rotate without copy", Item::BulletIf(!default_will_be_copy),
-                           act([](T_Rotate& tool) { tool.default_will_be_copy = false; }));
-    }
     items.emplace_back("lock rotation plane", Item::CheckedIf(turns && rotation->plane_locked),
-                       Item::ActionIf(turns, act([](T_Rotate& tool) {
+                       Item::ActionIf(turns, ForTool(*this, [](T_Rotate& tool) {
                                           if (tool.rotation)
                                               tool.rotation->plane_locked ^= true;
                                       })));

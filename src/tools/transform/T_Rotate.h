@@ -6,14 +6,11 @@
 #include "tools/overlays/CircularRuler.h"
 #include "tools/snapping/ISectionPlane.h"
 #include "tools/snapping/SnappingTool.h"
-#include "tools/transform/MovedGeometry.h"
-#include "tools/transform/MovedGroups.h"
+#include "tools/transform/Copies.h"
 #include "wire/KApplyGeometry.h"
 
 class T_Rotate : public SnappingTool {
 public:
-    static constexpr int NCOPIES_MIN = -100, NCOPIES_MAX = 100;
-
     // ── Set in the template ──
     engine::Ref<engine::Material> moveMat, copyMat, blackMat; // what turns, copies, outlines
     engine::Ref<engine::Material> newEdgeMat;                 // where a typed angle leads
@@ -46,7 +43,7 @@ private:
         std::shared_ptr<SectionPlanePick> section_plane; // then nothing else turns
         MovedGeometry moved;
         MovedGroups groups;
-        int copies = 0; // 0: turns; n: so many, each one step further; −n: spread over the angle
+        Copies copies;
 
         Vector3d beginning;             // from the centre to where the turn begins; zero: not known
         bool beginning_is_good = false; // a choice in the menu says so
@@ -54,10 +51,9 @@ private:
         std::vector<CircularRuler::PlaneRef> planes; // to turn in; none: nothing turns yet
         CircularRuler::PlaneRef plane;
         bool plane_locked = false;
-        TypedLength angle;                      // degrees
-        double last_turn = 0;                   // degrees, of all steps together
-        double last_tick = 0;                   // the hand has felt it
-        Matrix4x4d step = Matrix4x4d::identity; // of one copy
+        TypedLength angle;    // degrees
+        double last_turn = 0; // degrees, of all steps together
+        double last_tick = 0; // the hand has felt it
 
         bool Turns() const { return !planes.empty(); }
         bool CanCopy() const { return !section_plane; }
@@ -83,8 +79,6 @@ private:
     void ShowWhatTurns();
     void UpdateTextOnControllers();
     void DrawPointed(const Pick& closest, const Reading& reading, double radius) const;
-    void DrawCopies();
-    void BlinkUntilDone() const;
 
     PerUse<Rotation> rotation{*this};
     bool default_will_be_copy = false; // the next one starts as the last one ended

@@ -102,7 +102,7 @@ struct HeldRotate : Held<T_Rotate> {
         auto frame = [&] { tool->HandleDrag(Hand(), {}); };
         tool->MoveScrollWheel(Hand(), true);
         const double one = Frame(frame);
-        for (int i = 1; i < T_Rotate::NCOPIES_MAX; ++i)
+        for (int i = 1; i < Copies::MOST; ++i)
             tool->MoveScrollWheel(Hand(), true);
         const double most = Frame(frame);
         tool->Cancel();
