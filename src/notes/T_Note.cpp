@@ -301,10 +301,8 @@ std::vector<PopupMenuItem> T_Note::ToolMenuCommands(Controller& ctrl)
     const bool cloud = Hub().IsViewingCloudModel(), laser = GetLaserMode();
     if (cloud)
         draw_straight_line = false;
-    auto toggle_straight = [tool = Ref<T_Note>(this)] {
-        if (tool)
-            tool->draw_straight_line = !tool->draw_straight_line;
-    };
+    auto toggle_straight =
+        ForTool(*this, [](T_Note& tool) { tool.draw_straight_line = !tool.draw_straight_line; });
     auto open_tags = [hand = Ref<Controller>(&ctrl)] {
         SceneLoader::OneShotEvent([hand] { SettingsDialog::Open(*hand, SettingsPage::Tags); });
     };

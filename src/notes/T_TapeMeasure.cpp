@@ -74,10 +74,7 @@ std::vector<PopupMenuItem> T_TapeMeasure::ToolMenuCommands(Controller&)
 {
     std::vector<PopupMenuItem> items;
     for (const HandlerDesc& desc : HANDLERS) {
-        auto choose = [tool = Ref<T_TapeMeasure>(this), &desc] {
-            if (tool)
-                tool->ChangeSubTool(desc);
-        };
+        auto choose = ForTool(*this, [&desc](T_TapeMeasure& tool) { tool.ChangeSubTool(desc); });
         items.emplace_back(desc.ui_name, PopupMenuItem::CheckedIf(&desc == current_desc), choose,
                            desc.tool_menu_hint);
     }

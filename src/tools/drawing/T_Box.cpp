@@ -237,16 +237,14 @@ std::vector<PopupMenuItem> T_Box::ToolMenuCommands(Controller& ctrl)
                                          box && !in_three_steps ? &box->sizes[axis] : nullptr));
     }
     items.push_back(PopupMenuItem::separator());
-    auto switch_mode = [tool = Ref<T_Box>(this)] {
-        if (!tool)
+    auto switch_mode = ForTool(*this, [](T_Box& tool) {
+        tool.in_three_steps = !tool.in_three_steps;
+        if (!tool.box)
             return;
-        tool->in_three_steps = !tool->in_three_steps;
-        if (!tool->box)
-            return;
-        tool->box->steps.clear();
-        tool->box->labels = {};
-        tool->UpdateIgnoreSnaps();
-    };
+        tool.box->steps.clear();
+        tool.box->labels = {};
+        tool.UpdateIgnoreSnaps();
+    });
     items.emplace_back("3-steps rotated box", PopupMenuItem::CheckedIf(in_three_steps), switch_mode,
                        "To draw a box that is not\naligned on the three axes");
     return items;

@@ -202,23 +202,18 @@ void T_Circle::ShowSides()
 
 std::vector<PopupMenuItem> T_Circle::ToolMenuCommands(Controller& ctrl)
 {
-    const Ref<T_Circle> tool(this);
     std::vector<PopupMenuItem> items;
     AddDigitsMenu(items, "number of sides",
                   {{3, 4, 5, 6, 7, 8, 9, 10},
                    {12, 15, 16, 18, 20, 24, 25, 27},
                    {30, 32, 36, 40, 45, 48, 50, 60}},
-                  nsides, [tool](int number) {
-                      if (tool)
-                          tool->SetSides(number);
-                  });
+                  nsides, ForTool(*this, &T_Circle::SetSides));
     items.push_back(PopupMenuItem::separator());
     items.push_back(DistanceMenuItem("set radius...", ctrl, circle ? &circle->radius : nullptr));
     if (!smoothed) {
-        auto toggle = [tool] {
-            if (tool)
-                tool->setting_circumscribed = !tool->setting_circumscribed;
-        };
+        auto toggle = ForTool(*this, [](T_Circle& tool) {
+            tool.setting_circumscribed = !tool.setting_circumscribed;
+        });
         items.emplace_back("circumscribed", PopupMenuItem::CheckedIf(setting_circumscribed), toggle,
                            "Inscribed: the radius you draw ends on\na vertex of the new polygon.\n"
                            "Circumscribed: the radius ends on\nthe middle of an edge instead.");

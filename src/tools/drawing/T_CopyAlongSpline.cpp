@@ -387,10 +387,9 @@ std::vector<PopupMenuItem> T_CopyAlongSpline::ToolMenuCommands(Controller& ctrl)
                   {{3, 4, 5, 6, 7, 8, 9, 10},
                    {12, 15, 16, 18, 20, 24, 25, 27},
                    {30, 32, 36, 40, 45, 48, 50, 60}},
-                  tube_n_sides, [tool = Ref<T_CopyAlongSpline>(this)](int number) {
-                      if (tool)
-                          tool->tube_n_sides = number;
-                  });
+                  tube_n_sides, ForTool(*this, [](T_CopyAlongSpline& tool, int number) {
+                      tool.tube_n_sides = number;
+                  }));
     items.push_back(DistanceMenuItem("tube radius...", ctrl, tube ? &tube->radius : nullptr));
     items.push_back(PopupMenuItem::separator());
     items.emplace_back("copy component rotation", PopupMenuItem::ECheckbox::Centered,

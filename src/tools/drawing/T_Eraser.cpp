@@ -374,22 +374,16 @@ void T_Eraser::PasteInPlace()
 
 std::vector<PopupMenuItem> T_Eraser::ToolMenuCommands(Controller&)
 {
-    auto call = [tool = Ref<T_Eraser>(this)](void (T_Eraser::*action)()) {
-        return [tool, action] {
-            if (tool)
-                ((*tool).*action)();
-        };
-    };
     std::vector<PopupMenuItem> items{
         T_Select::ForEdit(New::edit_clipboard_cut(),
                           {"cut",
                            PopupMenuItem::ActionIf(SelectionQueries::AnyUnlockedSelection(),
-                                                   call(&T_Eraser::Cut)),
+                                                   ForTool(*this, &T_Eraser::Cut)),
                            "Cut the selection and put\nit in an internal clipboard"}),
         T_Select::ForEdit(
             New::edit_clipboard_paste_in_place(),
             {"paste in place",
-             PopupMenuItem::ActionIf(model().can_paste, call(&T_Eraser::PasteInPlace)),
+             PopupMenuItem::ActionIf(model().can_paste, ForTool(*this, &T_Eraser::PasteInPlace)),
              "Paste the most recently cut object\nat its original location (but possibly\nnow "
              "inside a different group)"}),
         PopupMenuItem::separator()};
@@ -401,23 +395,14 @@ std::vector<PopupMenuItem> T_Eraser::ToolMenuCommands(Controller&)
 std::vector<PopupMenuItem> T_Eraser::HideMenuItems(bool can_edit)
 {
     std::vector<PopupMenuItem> items;
-    const Ref<T_Eraser> tool(this);
     if (can_edit) {
-        auto hide = [tool] {
-            if (tool)
-                tool->Hide();
-        };
-        auto unhide_all = [tool] {
-            if (tool)
-                tool->UnhideAll();
-        };
         items.push_back(T_Select::ForEdit(
             New::edit_hide(),
-            {"hide selection",
-             PopupMenuItem::ActionIf(SelectionQueries::AnyUnlockedSelection(), hide)}));
-        items.push_back(T_Select::ForEdit(
-            New::edit_unhide_all(),
-            {"unhide all", unhide_all, "Unhide all hidden geometry\n at the current level"}));
+            {"hide selection", PopupMenuItem::ActionIf(SelectionQueries::AnyUnlockedSelection(),
+                                                       ForTool(*this, &T_Eraser::Hide))}));
+        items.push_back(T_Select::ForEdit(New::edit_unhide_all(),
+                                          {"unhide all", ForTool(*this, &T_Eraser::UnhideAll),
+                                           "Unhide all hidden geometry\n at the current level"}));
     }
     auto toggle_frames = [] {
         model().frameAroundGroups = !model().frameAroundGroups;

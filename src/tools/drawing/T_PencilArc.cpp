@@ -336,10 +336,7 @@ std::vector<PopupMenuItem> T_PencilArc::ToolMenuCommands(Controller& ctrl)
                   {{2, 3, 4, 5, 6, 7, 8, 9},
                    {10, 12, 15, 16, 18, 20, 24, 25},
                    {27, 30, 32, 36, 40, 45, 48, 50}},
-                  nsides, [tool = Ref<T_PencilArc>(this)](int number) {
-                      if (tool)
-                          tool->SetSegments(number);
-                  });
+                  nsides, ForTool(*this, &T_PencilArc::SetSegments));
     items.push_back(PopupMenuItem::separator());
     items.push_back(DistanceMenuItem("set length...", ctrl, arc ? &arc->chord : nullptr));
     items.push_back(

@@ -188,10 +188,8 @@ std::vector<PopupMenuItem> T_PushPull::ToolMenuCommands(Controller& ctrl)
     std::vector<std::string> columns{"auto", "remove", "keep"};
     std::string& chosen = columns[size_t(remove_org_face)];
     chosen = "✓" + chosen;
-    auto choose = [tool = Ref<T_PushPull>(this)](int column) {
-        if (tool)
-            tool->remove_org_face = ERemoveOrgFace(column);
-    };
+    auto choose = ForTool(
+        *this, [](T_PushPull& tool, int column) { tool.remove_org_face = ERemoveOrgFace(column); });
     return {PopupMenuItem("remove original face?", PopupMenuItem::ECheckbox::Centered, {}),
             PopupMenuItem(columns, choose, "Whether the original face should\nbe kept or removed"),
             PopupMenuItem::separator(),

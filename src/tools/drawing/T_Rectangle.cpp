@@ -303,10 +303,8 @@ std::vector<PopupMenuItem> T_Rectangle::ToolMenuCommands(Controller& ctrl)
             rectangle->width_label->ChangeText("width");
     }
     const bool free_length = rectangle && !rectangle->lock;
-    auto switch_mode = [tool = Ref<T_Rectangle>(this)] {
-        if (tool)
-            tool->in_two_steps = !tool->in_two_steps;
-    };
+    auto switch_mode =
+        ForTool(*this, [](T_Rectangle& tool) { tool.in_two_steps = !tool.in_two_steps; });
     return {LockMenuItem(true),
             DistanceMenuItem("set length...", ctrl, free_length ? &rectangle->length : nullptr),
             DistanceMenuItem("set width...", ctrl, rectangle ? &rectangle->width : nullptr),

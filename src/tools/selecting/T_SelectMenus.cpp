@@ -172,21 +172,20 @@ void T_Select::AddGroupLines(std::vector<PopupMenuItem>& lines, const Faces& fac
     if (edges.is_part_of_curve)
         lines.push_back(
             ForEdit(KSimpleCommand::edit_explode_curve(),
-                    {"explode curve", ForTool(*this, std::mem_fn(&T_Select::ExecuteExplodeCurve)),
+                    {"explode curve", ForTool(*this, &T_Select::ExecuteExplodeCurve),
                      "SketchUp attaches these edges\ntogether into a curve, which Quorvane "
                      "doesn't really support.\nThis command removes the curve"}));
     if (SelectionCommands::CountSelectedGroups(false, false) > 0) {
         const int unlocked = SelectionCommands::CountSelectedGroups(false, true);
         lines.emplace_back(
             unlocked > 1 ? "explode all" : "explode", explodeSprite, RED,
-            PopupMenuItem::ActionIf(unlocked > 0,
-                                    ForTool(*this, std::mem_fn(&T_Select::ExecuteExplode))),
+            PopupMenuItem::ActionIf(unlocked > 0, ForTool(*this, &T_Select::ExecuteExplode)),
             "Replace a group or component\nwith its constituent objects");
     }
     if (faces.count > 0 || SelectionCommands::CountSelectedGroups(true, true) > 0)
         lines.push_back(ForEdit(KSimpleCommand::edit_intersect(),
                                 {"intersect", intersectSprite, BLUE,
-                                 ForTool(*this, std::mem_fn(&T_Select::ExecuteIntersect)),
+                                 ForTool(*this, &T_Select::ExecuteIntersect),
                                  "Intersection of the selected faces,\neither between them or with "
                                  "the\nrest of the model"}));
 }
@@ -206,8 +205,7 @@ void T_Select::AddSelectLines(std::vector<PopupMenuItem>& lines, const Faces& fa
                                                    [] { Selection::Current().ClearSelection(); }));
     lines.emplace_back(
         "select contiguous surface",
-        PopupMenuItem::ActionIf(faces.any_surface,
-                                ForTool(*this, std::mem_fn(&T_Select::ExecuteSelectSurface))),
+        PopupMenuItem::ActionIf(faces.any_surface, ForTool(*this, &T_Select::ExecuteSelectSurface)),
         "Expand the selection to include adjacent\nfaces separated by a soft "
         "edge\n(known as a 'surface' in SketchUp)");
     lines.emplace_back(
@@ -221,9 +219,9 @@ void T_Select::AddSelectLines(std::vector<PopupMenuItem>& lines, const Faces& fa
     if (!CanEdit() || faces.count == 0)
         return;
     if (faces.count == 1)
-        lines.emplace_back("orient faces", ForTool(*this, std::mem_fn(&T_Select::ExecuteOrient)),
+        lines.emplace_back("orient faces", ForTool(*this, &T_Select::ExecuteOrient),
                            "Orient all connected\nfaces consistently");
-    lines.emplace_back("reverse faces", ForTool(*this, std::mem_fn(&T_Select::ExecuteReverse)),
+    lines.emplace_back("reverse faces", ForTool(*this, &T_Select::ExecuteReverse),
                        "Swap the front and back\nsides of the faces");
 }
 

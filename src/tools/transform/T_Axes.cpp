@@ -207,12 +207,11 @@ void T_Axes::ChangeAxes(const Vector3d& origin, const Axes& axes)
 
 std::vector<PopupMenuItem> T_Axes::ToolMenuCommands(Controller&)
 {
-    auto reset = [tool = Ref<T_Axes>(this)](bool origin_too) {
-        return [tool, origin_too] {
-            if (tool)
-                tool->ChangeAxes(origin_too ? Vector3d() : model().ReferentialToPosition({}),
-                                 {Vector3d::right, Vector3d::up, Vector3d::forward});
-        };
+    auto reset = [this](bool origin_too) {
+        return ForTool(*this, [origin_too](T_Axes& tool) {
+            tool.ChangeAxes(origin_too ? Vector3d() : model().ReferentialToPosition({}),
+                            {Vector3d::right, Vector3d::up, Vector3d::forward});
+        });
     };
     return {PopupMenuItem("reset", reset(true),
                           "Resets the axes to\nthe original position\nand orientation"),

@@ -544,12 +544,7 @@ std::string T_MoveFreehand::GetStatToolName() const
 std::vector<PopupMenuItem> T_MoveFreehand::ToolMenuCommands(Controller& ctrl)
 {
     using Item = PopupMenuItem;
-    auto act = [tool = Ref<T_MoveFreehand>(this)](std::function<void(T_MoveFreehand&)> what) {
-        return [tool, what = std::move(what)] {
-            if (tool)
-                what(*tool);
-        };
-    };
+    auto act = [this](std::function<void(T_MoveFreehand&)> what) { return ForTool(*this, what); };
     const bool can_fall = carried ? carried->CouldFreeFall() : CouldRunFreeFall();
     Item fall("make group fall",
               Item::ActionIf(can_fall, act([hand = Ref<Controller>(&ctrl)](T_MoveFreehand& tool) {

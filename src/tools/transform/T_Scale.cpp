@@ -507,9 +507,6 @@ std::vector<PopupMenuItem> T_Scale::ToolMenuCommands(Controller& ctrl)
             DistanceKeypad::OpenKeypad(hand, CLOSER, now, listener, '*');
         };
     return {Item("scale about center", Item::CheckedIf(about_center),
-                 [tool = Ref<T_Scale>(this)] {
-                     if (tool)
-                         tool->ChangeAboutCenter();
-                 }),
+                 ForTool(*this, &T_Scale::ChangeAboutCenter)),
             Item("enter scale...", std::move(type))};
 }
