@@ -5,11 +5,11 @@
 #include <memory>
 
 #include "core/BVH.h"
+#include "core/Offered.h"
+#include "geometry/GroupGeometry.h"
 
 class Controller;
 class Geometry;
-class GroupDefinition;
-class GroupGeometry;
 
 class IClickableComponents {
 public:
@@ -35,3 +35,10 @@ public:
     virtual void StartUsingTool(Controller& ctrl) = 0; // the animation's drag goes on with it
     virtual void ResetAnimationFinder() = 0;
 };
+
+// Whether a click there does something. Any thread.
+inline bool IsClickable(const GroupGeometry& ggeom)
+{
+    const auto components = Offered<IClickableComponents>();
+    return components && components->GroupIsClickable(*ggeom.gdef);
+}

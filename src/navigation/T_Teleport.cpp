@@ -25,11 +25,6 @@ Teleporter& TheTeleporter()
     return *SceneLoader::Get<Teleporter>();
 }
 
-bool IsClickable(const GroupGeometry& ggeom)
-{
-    return Offered<IClickableComponents>()->GroupIsClickable(*ggeom.gdef);
-}
-
 // As if to throw it over one's shoulder.
 bool PointsUpAndBehind(Vector3 direction)
 {

@@ -55,12 +55,6 @@ Parabola::VertexConfirmation WhatThePlaneLeaves()
     };
 }
 
-bool GroupIsClickable(const GroupGeometry& ggeom)
-{
-    auto components = Offered<IClickableComponents>();
-    return components && components->GroupIsClickable(*ggeom.gdef);
-}
-
 } // namespace
 
 // Shared with the jobs that it schedules.
@@ -164,7 +158,7 @@ void Teleporter::TeleportDrag(const Controller& controller, TeleportAnim& anim)
     } else if (result == LineCastResult::HitAnim) {
         color = animationArcColor;
         anim.anim_ggeom = hit.anim_ggeom;
-        clickable = hit.anim_ggeom && GroupIsClickable(*hit.anim_ggeom);
+        clickable = hit.anim_ggeom && IsClickable(*hit.anim_ggeom);
     }
     destination_visible = destination_valid || clickable || result == LineCastResult::HitStop ||
                           result == LineCastResult::HitNoWalk;

@@ -1,7 +1,6 @@
 #include "tools/selecting/T_LaserSelect.h"
 
 #include "engine/scene/Template.h"
-#include "tools/selecting/SelectionWalks.h"
 #include "tools/selecting/T_Select.h"
 #include "tools/snapping/LaserFinder.h"
 
@@ -64,19 +63,11 @@ bool T_LaserSelect::StartLaserSelection(Controller& ctrl, const Target& target)
 {
     Selection& selection = Selection::Current();
     if (PressDownDoubleClick(ctrl)) {
-        if (closest_double_click && closest_double_click->IsSubgroup(true)) {
-            const auto group =
-                std::dynamic_pointer_cast<Selection::SelectGroup>(closest_double_click);
-            selection.ClearSelection();
-            closest_double_click = nullptr;
-            T_Select::ActionOpenCloseGroup(group->topggeom, 0, false, true);
-            return false;
-        }
-        if (closest_double_click) {
-            const bool recursive = detect_triple_click.Id() == ctrl.Id();
-            detect_triple_click = &ctrl;
-            if (std::dynamic_pointer_cast<Selection::SelectOnFace>(closest_double_click)) {
-                SelectionWalks::SelectAdjacents({closest_double_click}, recursive);
+        if (clicks.IsOnThing()) {
+            const auto done = clicks.ClickedAgain(ctrl);
+            if (done == ItemClicks::Did::OpenedGroup)
+                return false;
+            if (done == ItemClicks::Did::SelectedMore) {
                 sweep.Begin({true, plusPointer, target.turn});
                 return true;
             }
@@ -87,8 +78,7 @@ bool T_LaserSelect::StartLaserSelection(Controller& ctrl, const Target& target)
         }
     }
     SelectionGrowth::GiveUp();
-    closest_double_click = target.pick;
-    detect_triple_click = nullptr;
+    clicks.ClickedOn(target.pick);
     sweep.Begin({!target.selected, target.pick ? Ref<O_Pointer>() : minusPointer, target.turn});
     if (target.pick)
         ContinueSelection(target.pick);
@@ -113,20 +103,14 @@ void T_LaserSelect::HandleDrag(Controller& follow_ctrl, Ref<Controller>)
     const Target target = PickSelectionWithLaserLine(follow_ctrl, &*sweep);
     if (target.pick && ContinueSelection(target.pick)) {
         SendHapticPulse(follow_ctrl, false);
-        closest_double_click = nullptr;
+        clicks.Forget();
     }
-}
-
-void T_LaserSelect::ForgetClicks()
-{
-    closest_double_click = nullptr;
-    detect_triple_click = nullptr;
 }
 
 void T_LaserSelect::HandleClickToolBoxButton()
 {
     LaserFinder::ClearCache();
-    ForgetClicks();
+    clicks.Forget();
 }
 
 std::vector<PopupMenuItem> T_LaserSelect::ToolMenuCommands(Controller& ctrl)

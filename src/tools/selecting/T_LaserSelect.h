@@ -3,6 +3,7 @@
 // selection or out of it, a sweep does so with all that the ray passes. Main thread.
 
 #include "tools/framework/PerUse.h"
+#include "tools/selecting/ItemClicks.h"
 #include "tools/selecting/SelectionGrowth.h"
 #include "tools/snapping/SnappingTool.h"
 
@@ -18,7 +19,7 @@ public:
     bool AlwaysStopAfterTriggerRelease() override { return true; }
     void HandleCancel() override { SelectionGrowth::GiveUp(); }
     void HandleClickToolBoxButton() override;
-    void DeactivateLocalSelection() override { ForgetClicks(); }
+    void DeactivateLocalSelection() override { clicks.Forget(); }
     Modes EditToolMode() const override { return {.needs_connection = false}; }
     std::vector<PopupMenuItem> ToolMenuCommands(Controller& ctrl) override;
 
@@ -37,11 +38,9 @@ private:
     Target PickSelectionWithLaserLine(Controller& ctrl, const Sweep* sweep) const;
     bool StartLaserSelection(Controller& ctrl, const Target& target);
     bool ContinueSelection(const Pick& sel);
-    void ForgetClicks();
 
     PerUse<Sweep> sweep{*this};
-    Pick closest_double_click;                   // the thing clicked last
-    engine::Ref<Controller> detect_triple_click; // whose last click on it was a double one
+    ItemClicks clicks;
 };
 BOOST_DESCRIBE_STRUCT(T_LaserSelect, (ToolBase),
                       (plusPointer, minusPointer, plusMat, minusMat, cantApplyMat))

@@ -172,8 +172,8 @@ bool T_Select::HandleHover(Controller& ctrl)
 
 void T_Select::ForgetClicks()
 {
-    closest_double_click = nullptr;
-    detect_triple_click = detect_close_group = nullptr;
+    clicks.Forget();
+    detect_close_group = nullptr;
 }
 
 void T_Select::HandleClickToolBoxButton()
@@ -194,13 +194,16 @@ bool T_Select::DoSelect(Controller& ctrl, const Pick& closest, Press press)
 {
     const bool double_click = PressDownDoubleClick(ctrl);
     const bool closes_group = double_click && detect_close_group.Id() == ctrl.Id();
-    if (double_click && closest_double_click && DoubleClickOnItem(ctrl))
-        return false;
+    if (double_click && clicks.IsOnThing()) {
+        detect_close_group = nullptr;
+        if (clicks.ClickedAgain(ctrl) != ItemClicks::Did::Nothing)
+            return false; // else it is selected or deselected once more
+    }
     SelectionGrowth::GiveUp();
     ForgetClicks();
     trigger_released_in_place = false;
     if (press == Press::Add || press == Press::Remove) {
-        closest_double_click = closest;
+        clicks.ClickedOn(closest);
         stroke.Begin({.adds = press == Press::Add});
         ContinueSelection(closest, true);
         return true;
@@ -217,26 +220,6 @@ bool T_Select::DoSelect(Controller& ctrl, const Pick& closest, Press press)
     detect_close_group = &ctrl;
     box.Begin({TrAxes(model().axes_transform, model().inv_axes_transform), closest->GetPoint()});
     SetTextOnControllersWithWheel(std::nullopt);
-    return true;
-}
-
-// False: a picture, which is only selected or deselected once more.
-bool T_Select::DoubleClickOnItem(Controller& ctrl)
-{
-    detect_close_group = nullptr;
-    if (closest_double_click->IsSubgroup(true)) {
-        const auto group = std::dynamic_pointer_cast<Selection::SelectGroup>(closest_double_click);
-        Selection::Current().ClearSelection();
-        closest_double_click = nullptr;
-        ActionOpenCloseGroup(group->topggeom, 0, false, true);
-        return true;
-    }
-    const bool recursive = detect_triple_click.Id() == ctrl.Id();
-    detect_triple_click = &ctrl;
-    if (!IsOneOf<Selection::SelectAlongEdge, Selection::SelectOnFace, Selection::SelectVertex>(
-            *closest_double_click))
-        return false;
-    SelectionWalks::SelectAdjacents({closest_double_click}, recursive);
     return true;
 }
 
@@ -269,7 +252,7 @@ void T_Select::DragStroke(Controller& follow_ctrl)
     else
         AlignmentHapticFeedback(*closest, follow_ctrl, true);
     if (selected.Count() != count)
-        closest_double_click = nullptr; // no click on one thing
+        clicks.Forget(); // no click on one thing
     OverlayDrawing::OverlayPointer(
         closest->GetPoint(), {1, 0, 0, 0}, Selection::Current().verySmallSpherePrefab,
         Selection::GetMaterial(stroke->adds ? Selection::ADD_COLOR : Selection::SELECTED_COLOR));

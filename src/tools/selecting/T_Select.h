@@ -7,6 +7,7 @@
 
 #include "tools/framework/PerUse.h"
 #include "tools/selecting/BoxSelection.h"
+#include "tools/selecting/ItemClicks.h"
 #include "tools/selecting/SelectionCommands.h"
 #include "tools/snapping/SnappingTool.h"
 #include "wire/KApplyGeometry.h"
@@ -91,7 +92,6 @@ private:
     Hover InEmptySpace() const;
     engine::Ref<O_Pointer> PointerFor(Press press) const;
     bool DoSelect(Controller& ctrl, const Pick& closest, Press press);
-    bool DoubleClickOnItem(Controller& ctrl);
     void ForgetClicks();
 
     struct Stroke { // selects, or deselects, all that the hand passes
@@ -136,9 +136,8 @@ private:
     std::deque<std::string> last_hints; // of each hand
 
     // Between two uses: what makes the next press a double or triple click.
-    Pick closest_double_click;                   // the thing clicked last
-    engine::Ref<Controller> detect_triple_click; // whose last click on it was a double one
-    engine::Ref<Controller> detect_close_group;  // whose last click was in empty space
+    ItemClicks clicks;
+    engine::Ref<Controller> detect_close_group; // whose last click was in empty space
 
     engine::Ref<GrayTool> laser_icon, axes_icon; // other buttons hang below the first one
     Apply apply_explode, apply_explode_curve, apply_make_group, apply_turn_into_component,
