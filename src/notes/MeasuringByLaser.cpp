@@ -14,7 +14,7 @@ constexpr double CORNER = 0.0013, EDGE = 0.001, ATTRACTED = 0.0017;
 // Whether that face, edge or corner itself holds the point, not only its plane or line.
 bool Holds(const Pick& pick, const FaceGeometry& face, const Vector3d& point)
 {
-    if (std::dynamic_pointer_cast<Picks::SelectOnFace>(pick))
+    if (pick->IfFace())
         return face.AbsoluteDistanceToFaceIfInside(point) < Selection::EPSILON;
     return pick->ContainsPoint(point);
 }

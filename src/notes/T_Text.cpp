@@ -26,11 +26,11 @@ TextNotes& Labels()
 // What a new label says of the thing at which it points.
 std::string DefaultText(const Picks::Select& pick)
 {
-    if (auto edge = dynamic_cast<const Picks::SelectAlongEdge*>(&pick))
+    if (auto edge = pick.IfEdge())
         return ToolBase::Distance2Text(Vector3d::Distance(edge->p1, edge->p2));
-    if (auto on_face = dynamic_cast<const Picks::SelectOnFace*>(&pick); on_face && on_face->face)
+    if (auto on_face = pick.IfFace(); on_face && on_face->face)
         return ToolBase::Area2Text(on_face->face->FaceArea());
-    if (auto group = dynamic_cast<const Picks::SelectGroup*>(&pick); group && group->topggeom) {
+    if (auto group = pick.IfGroup(); group && group->topggeom) {
         const auto& cdef = *(group->ggeom ? group->ggeom : group->topggeom)->gdef->cdef;
         return cdef.cdef_name.empty() ? cdef.Kind() : cdef.cdef_name;
     }

@@ -25,17 +25,9 @@ namespace {
 
 constexpr const char* NOT_IMPLEMENTED = "<color=#555>(not implemented yet)</color>";
 
-const Picks::SelectAlongEdge* AsEdge(const Picks::Pick& pick)
-{
-    return dynamic_cast<const Picks::SelectAlongEdge*>(pick.get());
-}
-const Picks::SelectOnFace* AsFace(const Picks::Pick& pick)
-{
-    return dynamic_cast<const Picks::SelectOnFace*>(pick.get());
-}
 std::shared_ptr<GroupDefinition> AsGroup(const Picks::Pick& pick) // or none
 {
-    const auto* group = dynamic_cast<const Picks::SelectGroup*>(pick.get());
+    const auto* group = pick->IfGroup();
     return group && group->topggeom ? group->topggeom->gdef : nullptr;
 }
 double Area(const Picks::SelectOnFace& pick)
@@ -45,7 +37,7 @@ double Area(const Picks::SelectOnFace& pick)
 
 std::string KindOf(const Picks::Pick& pick)
 {
-    return AsFace(pick) ? "face" : AsEdge(pick) ? "edge" : pick->GetText("");
+    return pick->IfFace() ? "face" : pick->IfEdge() ? "edge" : pick->GetText("");
 }
 std::string MakePlural(const std::string& kind)
 {
@@ -121,9 +113,9 @@ std::string GetDynamicComponentOptions(const GroupDefinition& gdef, const CDefIn
 std::string OfOne(const Picks::Pick& pick, const std::shared_ptr<GroupDefinition>& group,
                   ContentCounts& counts, int text_size)
 {
-    if (const auto* edge = AsEdge(pick))
+    if (const auto* edge = pick->IfEdge())
         return "length: " + ToolBase::Distance2Text((edge->p2 - edge->p1).magnitude(), true, false);
-    if (const auto* face = AsFace(pick))
+    if (const auto* face = pick->IfFace())
         return "area: " + ToolBase::Area2Text(Area(*face));
     if (group && !group->cdef->is_image)
         return GetDynamicComponentOptions(*group, counts.Of(group->cdef), text_size);
@@ -141,9 +133,9 @@ std::string OfMany(const std::vector<Picks::Pick>& selected, ContentCounts& coun
     for (const auto& pick : selected) {
         Kind& kind = kinds[KindOf(pick)];
         ++kind.count;
-        if (const auto* edge = AsEdge(pick))
+        if (const auto* edge = pick->IfEdge())
             kind.length += (edge->p2 - edge->p1).magnitude();
-        else if (const auto* face = AsFace(pick))
+        else if (const auto* face = pick->IfFace())
             kind.area += Area(*face);
         else if (const auto group = AsGroup(pick); group && !group->cdef->is_image) {
             const CDefInfo one = counts.Of(group->cdef);

@@ -6,8 +6,7 @@ namespace {
 
 bool IsUsable(const Picks::Pick& item)
 {
-    return std::dynamic_pointer_cast<Picks::SelectOnFace>(item) ||
-           std::dynamic_pointer_cast<Picks::SelectAlongEdge>(item);
+    return item->IfFace() || item->IfEdge();
 }
 
 struct Known { // of this version of the selection
@@ -57,7 +56,7 @@ std::vector<Picks::Pick> SelectedShape::PlacedItems(const Geometry::ReadAccess& 
     std::vector<Picks::Pick> items = Items();
     std::unordered_map<const FaceEdgeDefinition*, Picks::SelectOnFace*> unplaced;
     for (const Picks::Pick& item : items)
-        if (auto* on_face = dynamic_cast<Picks::SelectOnFace*>(item.get()))
+        if (auto* on_face = item->IfFace())
             if (on_face->face && !on_face->fgeom)
                 unplaced[on_face->face.get()] = on_face;
     if (unplaced.empty())

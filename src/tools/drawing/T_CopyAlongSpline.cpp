@@ -78,7 +78,7 @@ void T_CopyAlongSpline::FollowSelection()
     selection_version = version;
     EdgePath::Edges edges;
     for (const Pick& pick : SelectedShape::Items())
-        if (const auto* edge = dynamic_cast<const Selection::SelectAlongEdge*>(pick.get()))
+        if (const auto* edge = pick->IfEdge())
             if (edge->p1 != edge->p2)
                 edges.insert(edge->AsEdge());
     if (edges.empty() && !path_is_selection)
@@ -138,7 +138,7 @@ bool T_CopyAlongSpline::HandleHover(Controller& ctrl)
     const Pick closest = FindClosest(ctrl, ignore);
     AlignmentHapticFeedback(*closest, ctrl, true);
 
-    const auto* edge = dynamic_cast<const Selection::SelectAlongEdge*>(closest.get());
+    const auto* edge = closest->IfEdge();
     if (edge && !path_is_selection)
         return HoverOverEdge(ctrl, closest, edge->AsEdge());
     ShowPath();
@@ -147,7 +147,7 @@ bool T_CopyAlongSpline::HandleHover(Controller& ctrl)
         CustomHint(ctrl, "click on edges to define the path");
         return false;
     }
-    const auto* group = dynamic_cast<const Selection::SelectGroup*>(closest.get());
+    const auto* group = closest->IfGroup();
     return group && group->topggeom ? HoverOverGroup(ctrl, closest, *group)
                                     : HoverForTube(ctrl, closest, *nearest_edge);
 }

@@ -26,11 +26,10 @@ std::optional<T_Drape::EStampMode>& ChosenMode()
 // else.
 std::optional<SymEdge> PickedEdge(const Picks::Select& pick)
 {
-    if (const auto* edge = dynamic_cast<const Picks::SelectAlongEdge*>(&pick))
+    if (const auto* edge = pick.IfEdge())
         return edge->AsEdge();
-    const auto* group = dynamic_cast<const Picks::SelectGroup*>(&pick);
-    const auto* edge =
-        group ? dynamic_cast<const Picks::SelectAlongEdge*>(group->item_select.get()) : nullptr;
+    const auto* group = pick.IfGroup();
+    const auto* edge = group && group->item_select ? group->item_select->IfEdge() : nullptr;
     if (!edge)
         return std::nullopt;
     return SymEdge{group->Matrix().MultiplyPoint(edge->p1),

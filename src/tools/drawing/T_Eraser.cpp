@@ -54,11 +54,11 @@ std::vector<Picks::Pick> EdgesAt(Picks::SelectVertex& corner, const Geometry::Re
 
 std::string HintForOne(const Picks::Select& closest)
 {
-    if (dynamic_cast<const Picks::SelectOnFace*>(&closest))
+    if (closest.IfFace())
         return "erase face";
-    if (dynamic_cast<const Picks::SelectAlongEdge*>(&closest))
+    if (closest.IfEdge())
         return "erase edge";
-    if (dynamic_cast<const Picks::SelectVertex*>(&closest))
+    if (closest.IfCorner())
         return "erase edges";
     return closest.LockedHint().value_or(closest.GetText("erase "));
 }
@@ -200,7 +200,7 @@ bool T_Eraser::HoverModel(Controller& ctrl, Pick closest, const Subspace& felt)
     const Selection& selection = Selection::Current();
     bool is_selected = selection.IsSelected(*closest);
     std::vector<Pick> shown{closest};
-    if (auto corner = std::dynamic_pointer_cast<Selection::SelectVertex>(closest)) {
+    if (auto corner = closest->IfCorner()) {
         shown.clear();
         if (const auto geometry = Selection::geometry())
             if (auto access = geometry->TryReadAccess())
@@ -245,7 +245,7 @@ void T_Eraser::BeginSweep(const Pick& closest)
 
 bool T_Eraser::Touch(const Pick& closest, const Geometry::ReadAccess& access)
 {
-    auto corner = std::dynamic_pointer_cast<Selection::SelectVertex>(closest);
+    auto corner = closest->IfCorner();
     if (!corner)
         return TouchOne(closest);
     if (erasing->corner == corner->position)

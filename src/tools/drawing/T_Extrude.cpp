@@ -86,7 +86,7 @@ bool T_Extrude::StartExtrude(const Pick& closest)
         auto access = geometry->WaitReadAccess();
         for (const Pick& item :
              SelectedShape::IsThere() ? SelectedShape::Items() : std::vector{closest}) {
-            const auto* on_face = dynamic_cast<const Selection::SelectOnFace*>(item.get());
+            const auto* on_face = item->IfFace();
             if (on_face && on_face->face)
                 shape.items.push_back({FaceDefinition::TemporaryTransformedFace(
                     *on_face->face, Matrix4x4d::identity, false)});
@@ -178,7 +178,7 @@ void T_Extrude::DragStraight(Controller& follow_ctrl, Ref<Controller> other_ctrl
 std::optional<AffineSpace::Plane> T_Extrude::FindEndFace(const Controller& follow_ctrl,
                                                          Select& closest)
 {
-    if (const auto* on_face = dynamic_cast<const Selection::SelectOnFace*>(&closest))
+    if (const auto* on_face = closest.IfFace())
         return on_face->plane;
     const auto geometry = Selection::geometry();
     const Geometries there =
@@ -272,7 +272,7 @@ void T_Extrude::DragAlongEdges(Controller& follow_ctrl, Pick closest)
     const Vector3d point = closest->GetPoint();
     const double reached = path.back().Fraction(point);
     const SymEdge followed = path.back().follow_edge;
-    const auto* on_face = dynamic_cast<const Selection::SelectOnFace*>(closest.get());
+    const auto* on_face = closest->IfFace();
     const bool ends_on_face =
         on_face && on_face->plane.Contains(followed.v2) && !on_face->plane.Contains(followed.v1);
     CustomHintAndInputPoint(follow_ctrl, closest,

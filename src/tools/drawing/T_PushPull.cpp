@@ -60,7 +60,7 @@ bool T_PushPull::HandleHover(Controller& ctrl)
 {
     const auto& cant_do_that = Selection::Current().cantUseToolPrefab;
     Pick closest = FindClosest(ctrl, SnapCodes::ONLY_FACE | SnapCodes::ACCEPT_SUBGROUP);
-    if (auto on_face = std::dynamic_pointer_cast<Selection::SelectOnFace>(closest)) {
+    if (auto on_face = closest->IfFace()) {
         const bool possible = KeepsNormal(on_face->plane.normal);
         OverlayPointer(closest->GetPoint(), GetRotConstrained(ctrl, *closest->GetSubspace()),
                        possible ? pushPull2 : cant_do_that);
@@ -74,7 +74,7 @@ bool T_PushPull::HandleHover(Controller& ctrl)
                 push.Begin(std::move(*taken));
                 return true;
             }
-    } else if (std::dynamic_pointer_cast<Selection::SelectGroup>(closest)) {
+    } else if (closest->IfGroup()) {
         CustomHint(ctrl, "can't push/pull" + closest->GetText(" "));
         closest = Select::GiveUpSelection(GetPos(ctrl));
         OverlayPointer(GetPos(ctrl), GetRot(ctrl), cant_do_that);

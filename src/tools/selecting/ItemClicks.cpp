@@ -12,10 +12,10 @@ void ItemClicks::ClickedOn(const Picks::Pick& thing)
 ItemClicks::Did ItemClicks::ClickedAgain(Controller& ctrl)
 {
     if (last->IsSubgroup(true)) {
-        const auto group = std::dynamic_pointer_cast<Picks::SelectGroup>(last);
+        const auto group = last->IfGroup()->topggeom;
         Selection::Current().ClearSelection();
         last = nullptr;
-        T_Select::ActionOpenCloseGroup(group->topggeom, 0, false, true);
+        T_Select::ActionOpenCloseGroup(group, 0, false, true);
         return Did::OpenedGroup;
     }
     const bool third = twice.Id() == ctrl.Id();

@@ -7,12 +7,12 @@ PickedItems PickedItems::Of(const std::vector<Picks::Pick>& picks)
 {
     PickedItems items;
     for (const Picks::Pick& one : picks) {
-        if (auto edge = dynamic_cast<const Selection::SelectAlongEdge*>(one.get()))
+        if (auto edge = one->IfEdge())
             items.edges.insert(edge->AsEdge());
-        else if (auto on_face = dynamic_cast<const Selection::SelectOnFace*>(one.get())) {
+        else if (auto on_face = one->IfFace()) {
             if (on_face->face)
                 items.faces.insert(on_face->face);
-        } else if (auto group = dynamic_cast<const Selection::SelectGroup*>(one.get())) {
+        } else if (auto group = one->IfGroup()) {
             if (group->topggeom)
                 items.groups.insert(group->topggeom);
         }

@@ -15,7 +15,7 @@ SelectionCommands::SingleGroup SelectionCommands::SingleSelectedGroup()
 {
     if (Selected().Count() != 1 || !Selected()[0]->IsSubgroup(true))
         return {};
-    auto group = std::dynamic_pointer_cast<Selection::SelectGroup>(Selected()[0]);
+    auto group = Selected()[0]->IfGroup();
     return group ? SingleGroup{group->topggeom, group->IsLocked()} : SingleGroup();
 }
 
@@ -39,7 +39,7 @@ SelectionCommands::Faces SelectionCommands::CountSelectedFaces()
         return faces;
     auto access = geometry->WaitReadAccess();
     for (const Picks::Pick& one : Selected())
-        if (auto on_face = dynamic_cast<const Selection::SelectOnFace*>(one.get())) {
+        if (auto on_face = one->IfFace()) {
             ++faces.count;
             if (!faces.any_surface && on_face->face)
                 faces.any_surface = on_face->face->ContainsHiddenEdge({});
@@ -55,7 +55,7 @@ SelectionCommands::Edges SelectionCommands::AnySelectedEdge()
         return edges;
     auto access = geometry->WaitBVHAccess(); // each edge looks for its faces
     for (const Picks::Pick& one : Selected()) {
-        auto edge = dynamic_cast<Selection::SelectAlongEdge*>(one.get());
+        auto edge = one->IfEdge();
         if (!edge)
             continue;
         edges.any = true;

@@ -142,8 +142,8 @@ PickedItems FindConnected(const Geometry::BVHAccess& access, const std::vector<P
     PickedItems items;
     std::vector<Vector3d> vertices;
     for (const Picks::Pick& start : starts) {
-        auto on_face = std::dynamic_pointer_cast<Selection::SelectOnFace>(start);
-        auto edge = std::dynamic_pointer_cast<Selection::SelectAlongEdge>(start);
+        auto on_face = start->IfFace();
+        auto edge = start->IfEdge();
         if (!on_face)
             vertices.push_back(edge ? edge->p1 : start->GetPoint());
         else if (on_face->face)
@@ -164,13 +164,13 @@ PickedItems FindNextTo(const Geometry::BVHAccess& access, const std::vector<Pick
     std::vector<Face> start_faces;
     std::vector<SymEdge> start_edges;
     for (const Picks::Pick& start : starts) {
-        if (auto on_face = std::dynamic_pointer_cast<Selection::SelectOnFace>(start)) {
+        if (auto on_face = start->IfFace()) {
             if (on_face->face)
                 start_faces.push_back(on_face->face);
-        } else if (auto edge = std::dynamic_pointer_cast<Selection::SelectAlongEdge>(start)) {
+        } else if (auto edge = start->IfEdge()) {
             start_edges.push_back(edge->AsEdge());
             start_edges.push_back(edge->AsEdge().Reverse());
-        } else if (std::dynamic_pointer_cast<Selection::SelectVertex>(start)) {
+        } else if (start->IfCorner()) {
             for (const auto& from_here : start->FindEdges(access.read_access))
                 start_edges.push_back(from_here->AsEdge());
         }

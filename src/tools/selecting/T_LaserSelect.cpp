@@ -13,8 +13,7 @@ T_LaserSelect::Target T_LaserSelect::PickSelectionWithLaserLine(Controller& ctrl
 {
     LaserFinder::Hit hit = LaserFinder::RayTrace(ctrl);
     const bool selectable =
-        hit.closest && (std::dynamic_pointer_cast<Selection::SelectOnFace>(hit.closest) ||
-                        hit.closest->IsSubgroup(false));
+        hit.closest && (hit.closest->IfFace() || hit.closest->IsSubgroup(false));
     Target target;
     target.selected =
         under_way ? !under_way->adds : hit.closest && Selection::Current().IsSelected(*hit.closest);
@@ -44,7 +43,7 @@ bool T_LaserSelect::HandleHover(Controller& controller)
     std::string hint;
     if (target.pick) {
         hint = target.pick->GetText(target.selected ? "deselect " : "select ");
-        if (std::dynamic_pointer_cast<Selection::SelectOnFace>(target.pick))
+        if (target.pick->IfFace())
             hint += " (double/triple click for adjacent)";
         else if (target.pick->IsSubgroup(true))
             hint += " (double-click to open)";

@@ -21,12 +21,6 @@ constexpr int SELECTABLE =
 constexpr const char* BOX_MODE_KEY = "unity_select_box";
 constexpr const char* BOX_MODES[] = {"whole_box", "by_touch", "bubble"}; // as EBoxSelectMode
 
-template <class... Kinds>
-bool IsOneOf(const Picks::Select& pick)
-{
-    return (dynamic_cast<const Kinds*>(&pick) || ...);
-}
-
 // None: the model is busy, and nobody waits.
 std::optional<std::vector<Picks::Pick>> EdgesAt(const Picks::Pick& corner, bool wait)
 {
@@ -93,8 +87,7 @@ std::optional<T_Select::Hover> T_Select::WhatAPressDoes(const Pick& closest, boo
 {
     const Selection& selection = Selection::Current();
     const char* const ADJACENT = " (double/triple click for adjacent)";
-    const bool face_or_edge =
-        IsOneOf<Selection::SelectAlongEdge, Selection::SelectOnFace>(*closest);
+    const bool face_or_edge = closest->IfFace() || closest->IfEdge();
     if (face_or_edge || closest->IsSubgroup(false)) {
         const bool selected = selection.IsSelected(*closest);
         std::string hint = closest->GetText(selected ? "deselect " : "select ");
@@ -104,7 +97,7 @@ std::optional<T_Select::Hover> T_Select::WhatAPressDoes(const Pick& closest, boo
             hint += ADJACENT;
         return Hover{selected ? Press::Remove : Press::Add, hint, {closest}};
     }
-    if (!IsOneOf<Selection::SelectVertex>(*closest))
+    if (!closest->IfCorner())
         return InEmptySpace();
     const auto edges = EdgesAt(closest, pressed);
     if (!edges)
@@ -151,7 +144,7 @@ bool T_Select::HandleHover(Controller& ctrl)
         CustomHintSticky(ctrl, closest, last_hint);
         return false;
     }
-    const bool on_something = !hover->flashes.empty() || IsOneOf<Selection::SelectVertex>(*closest);
+    const bool on_something = !hover->flashes.empty() || closest->IfCorner();
     if (on_something) {
         if (detect_close_group.Id() == ctrl.Id())
             detect_close_group = nullptr;
@@ -228,7 +221,7 @@ bool T_Select::DoSelect(Controller& ctrl, const Pick& closest, Press press)
 bool T_Select::ContinueSelection(const Pick& sel, bool pressed)
 {
     Selection& selection = Selection::Current();
-    if (!IsOneOf<Selection::SelectVertex>(*sel))
+    if (!sel->IfCorner())
         return stroke->adds ? selection.EnsureSelection(sel) : selection.RemoveSelection(*sel);
     if (stroke->last_corner == sel->GetPoint())
         return false;

@@ -17,11 +17,11 @@ using Blink = ExecuteOp::BlinkSelected;
 
 bool IsFace(const Picks::Select& pick)
 {
-    return dynamic_cast<const Selection::SelectOnFace*>(&pick);
+    return pick.IfFace();
 }
 bool IsEdge(const Picks::Select& pick)
 {
-    return dynamic_cast<const Selection::SelectAlongEdge*>(&pick);
+    return pick.IfEdge();
 }
 bool IsAnything(const Picks::Select&)
 {

@@ -291,11 +291,11 @@ std::vector<PopupMenuItem> T_Select::GetSelectedEdgeOptions(bool force_menu_visi
         std::unordered_set<const FaceEdgeDefinition*> faces; // once there is an edge to ask for
         auto collect_faces = [&] {
             for (const Pick& pick : selected)
-                if (auto on_face = dynamic_cast<const Selection::SelectOnFace*>(pick.get()))
+                if (auto on_face = pick->IfFace())
                     faces.insert(on_face->face.get());
         };
         for (const Pick& pick : selected) {
-            auto edge = dynamic_cast<Selection::SelectAlongEdge*>(pick.get());
+            auto edge = pick->IfEdge();
             if (!edge)
                 continue;
             edges.push_back(pick);

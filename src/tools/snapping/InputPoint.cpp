@@ -245,19 +245,21 @@ InputPoint::EInputPointGuide InputPoint::TryRemoteAlign(const Vector3d& v,
         return None;
     const Picks::Select* item = selected.get();
     const Matrix4x4d* matrix = nullptr;
-    if (auto group = dynamic_cast<const Picks::SelectGroup*>(item)) {
+    if (auto group = item->IfGroup()) {
         if (!group->IsIdentity())
             matrix = &group->Matrix();
         item = group->item_select.get();
+        if (!item)
+            return None;
     }
-    if (auto edge = dynamic_cast<const Picks::SelectAlongEdge*>(item)) {
+    if (auto edge = item->IfEdge()) {
         const Vector3d along = edge->p2 - edge->p1;
         if (along == Vector3d::zero)
             return None;
         const Vector3d dir = matrix ? matrix->MultiplyVector(along) : along;
         return TryRemoteAlign(dir.normalized(), v, *v_origin, aasubspace);
     }
-    if (auto on_face = dynamic_cast<const Picks::SelectOnFace*>(item)) {
+    if (auto on_face = item->IfFace()) {
         const Subspace plane = matrix ? on_face->plane.Transform(*matrix) : on_face->plane.Shared();
         if (auto placed = std::dynamic_pointer_cast<const AffineSpace::Plane>(plane))
             return TryRemoteAlign(placed->normal, v, *v_origin, aasubspace);

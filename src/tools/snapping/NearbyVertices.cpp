@@ -270,16 +270,15 @@ void CtrlNV::ReadTouchpad(Controller& ctrl)
 
 bool AcceptClosest(const Picks::Select& closest, EMode& mode)
 {
-    if (dynamic_cast<const Picks::SelectVertex*>(&closest))
+    if (closest.IfCorner())
         return true;
-    if (auto group = dynamic_cast<const Picks::SelectGroup*>(&closest)) {
-        if (mode == EMode::Edge ||
-            !dynamic_cast<const Picks::SelectVertex*>(group->item_select.get()))
+    if (auto group = closest.IfGroup()) {
+        if (mode == EMode::Edge || !group->item_select || !group->item_select->IfCorner())
             return false;
         mode = EMode::Vertex;
         return true;
     }
-    return mode == EMode::Edge && dynamic_cast<const Picks::SelectAlongEdge*>(&closest);
+    return mode == EMode::Edge && closest.IfEdge();
 }
 
 } // namespace
@@ -345,7 +344,7 @@ bool NearbyVertices::FindClosest(Controller& ctrl, int ignore, Picks::Pick& clos
     const Vector3 head = root->PointToLocal(UserHead()->Position());
     const Vector3 up = root->VectorToLocal({0, 1, 0});
     const Vector3 axis = glm::cross(head - Vector3(point), up) - Vector3(1e-5f); // breaks ties
-    own.nv->UpdateAxis(point, axis, dynamic_cast<Picks::SelectAlongEdge*>(closest.get()));
+    own.nv->UpdateAxis(point, axis, closest->IfEdge());
     own.nv->Flash();
     own.ReadTouchpad(ctrl);
     return true;

@@ -107,7 +107,7 @@ int Picks::SelectVertex::GetSnatchIcon(Quaternion&) const
 
 bool Picks::SelectVertex::SameAs(const Select& other) const
 {
-    auto vertex = dynamic_cast<const SelectVertex*>(&other);
+    auto vertex = other.IfCorner();
     return vertex && Vector3d::Distance2(position, vertex->position) < EPSILON2;
 }
 
@@ -264,7 +264,7 @@ Picks::SelectAlongEdge::FindEdges(const Geometry::ReadAccess&)
 
 bool Picks::SelectAlongEdge::SameAs(const Select& other) const
 {
-    auto edge = dynamic_cast<const SelectAlongEdge*>(&other);
+    auto edge = other.IfEdge();
     auto near = [](const Vector3d& a, const Vector3d& b) {
         return Vector3d::Distance2(a, b) < EPSILON2;
     };
@@ -350,7 +350,7 @@ std::vector<SymEdge> Picks::SelectOnFace::EnumEdges() const
 
 bool Picks::SelectOnFace::SameAs(const Select& other) const
 {
-    auto on_face = dynamic_cast<const SelectOnFace*>(&other);
+    auto on_face = other.IfFace();
     return on_face && face && face == on_face->face;
 }
 
@@ -502,13 +502,15 @@ void Picks::SelectGroup::Flash(Color color)
 
 void Picks::SelectGroup::FlashPossiblyInsideSubgroup(Color color)
 {
-    if (auto on_face = std::dynamic_pointer_cast<SelectOnFace>(item_select)) {
+    if (!item_select)
+        return;
+    if (auto on_face = item_select->IfFace()) {
         const auto geometry = Selection::geometry();
         if (!on_face->face || !geometry)
             return;
         if (auto access = ReadNow(geometry))
             SelectOnFace::FlashOrthogonalFace(*on_face->face, color, matrix);
-    } else if (auto edge = std::dynamic_pointer_cast<SelectAlongEdge>(item_select)) {
+    } else if (auto edge = item_select->IfEdge()) {
         OverlayDrawing::OverlayEdge(matrix.MultiplyPoint(edge->p1), matrix.MultiplyPoint(edge->p2),
                                     Selection::GetMaterial(color),
                                     {.thickness = OverlayDrawing::THICK_LINE});
@@ -528,9 +530,9 @@ int Picks::SelectGroup::GetSnatchIcon(Quaternion& rotation) const
     if (!item_select)
         return SnapCodes::_SN_IN_GROUP;
     const int code = item_select->GetSnatchIcon(rotation);
-    if (auto edge = std::dynamic_pointer_cast<SelectAlongEdge>(item_select))
+    if (auto edge = item_select->IfEdge())
         rotation = LookAlong(matrix.MultiplyPoint(edge->p2) - matrix.MultiplyPoint(edge->p1));
-    else if (auto on_face = std::dynamic_pointer_cast<SelectOnFace>(item_select))
+    else if (auto on_face = item_select->IfFace())
         if (auto plane = std::dynamic_pointer_cast<const AffineSpace::Plane>(
                 on_face->plane.Transform(matrix)))
             rotation = LookAlong(plane->normal);
@@ -544,7 +546,7 @@ Geometries Picks::SelectGroup::GetAbstractGeometries(bool other_groups_ok)
 
 bool Picks::SelectGroup::SameAs(const Select& other) const
 {
-    auto group = dynamic_cast<const SelectGroup*>(&other);
+    auto group = other.IfGroup();
     return group && group->IsSubgroup(false) && group->topggeom == topggeom;
 }
 

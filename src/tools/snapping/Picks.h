@@ -29,8 +29,11 @@ using Geometries = std::shared_ptr<const AbstractGeometryList>;
 
 struct Picks { // Selection inherits them: Selection::SelectVertex
     class Select;
-    class SelectAlongEdge;
     class SelectVoid;
+    class SelectVertex;
+    class SelectAlongEdge;
+    class SelectOnFace;
+    class SelectGroup;
     using Pick = std::shared_ptr<Select>;
 
     class Select : public IPick, public std::enable_shared_from_this<Select> {
@@ -57,6 +60,16 @@ struct Picks { // Selection inherits them: Selection::SelectVertex
         bool AdjustAtDistance(const Vector3d& center, double distance);
         virtual bool CanRoundToCmScale() const { return true; }
         static Pick GiveUpSelection(const Vector3d& point); // the free point there
+
+        // ── What it is; null for anything else ──
+        SelectVertex* IfCorner();
+        SelectAlongEdge* IfEdge();
+        SelectOnFace* IfFace();
+        SelectGroup* IfGroup();
+        const SelectVertex* IfCorner() const;
+        const SelectAlongEdge* IfEdge() const;
+        const SelectOnFace* IfFace() const;
+        const SelectGroup* IfGroup() const;
 
         // ── What people read and see ──
         std::string GetText(const std::string& prefix) const; // " from " gives " from edge"
@@ -277,3 +290,36 @@ struct Picks { // Selection inherits them: Selection::SelectVertex
         bool SameAs(const Select& other) const override;
     };
 };
+
+inline Picks::SelectVertex* Picks::Select::IfCorner()
+{
+    return dynamic_cast<SelectVertex*>(this);
+}
+inline Picks::SelectAlongEdge* Picks::Select::IfEdge()
+{
+    return dynamic_cast<SelectAlongEdge*>(this);
+}
+inline Picks::SelectOnFace* Picks::Select::IfFace()
+{
+    return dynamic_cast<SelectOnFace*>(this);
+}
+inline Picks::SelectGroup* Picks::Select::IfGroup()
+{
+    return dynamic_cast<SelectGroup*>(this);
+}
+inline const Picks::SelectVertex* Picks::Select::IfCorner() const
+{
+    return dynamic_cast<const SelectVertex*>(this);
+}
+inline const Picks::SelectAlongEdge* Picks::Select::IfEdge() const
+{
+    return dynamic_cast<const SelectAlongEdge*>(this);
+}
+inline const Picks::SelectOnFace* Picks::Select::IfFace() const
+{
+    return dynamic_cast<const SelectOnFace*>(this);
+}
+inline const Picks::SelectGroup* Picks::Select::IfGroup() const
+{
+    return dynamic_cast<const SelectGroup*>(this);
+}

@@ -136,9 +136,7 @@ bool Selection::RemoveSelection(const Select& sel)
 
 bool Selection::EnsureSelection(const Pick& sel)
 {
-    const bool can_be_selected = std::dynamic_pointer_cast<SelectAlongEdge>(sel) ||
-                                 std::dynamic_pointer_cast<SelectOnFace>(sel) ||
-                                 sel->IsSubgroup(false);
+    const bool can_be_selected = sel->IfEdge() || sel->IfFace() || sel->IsSubgroup(false);
     if (!can_be_selected || IsSelected(*sel))
         return false;
     currently_selected.Add(sel);

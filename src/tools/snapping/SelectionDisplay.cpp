@@ -22,10 +22,9 @@ struct Shapes {
     Shapes(const std::vector<Selection::Pick>& picks, const Geometry::ReadAccess&) : index(picks)
     {
         for (const auto& pick : picks)
-            if (auto edge = dynamic_cast<const Selection::SelectAlongEdge*>(pick.get()))
+            if (auto edge = pick->IfEdge())
                 edges.push_back({Vector3(edge->p1), Vector3(edge->p2)});
-            else if (auto on_face = dynamic_cast<const Selection::SelectOnFace*>(pick.get());
-                     on_face && on_face->face)
+            else if (auto on_face = pick->IfFace(); on_face && on_face->face)
                 OverlayDrawing::OverlayFace(*this, *on_face->face);
             else
                 others.push_back(pick);

@@ -6,7 +6,7 @@ SelectionIndex::SelectionIndex(const std::vector<Picks::Pick>& selected)
 {
     for (int i = 0; i < int(selected.size()); ++i) {
         const Picks::Select& pick = *selected[size_t(i)];
-        if (auto edge = dynamic_cast<const Picks::SelectAlongEdge*>(&pick))
+        if (auto edge = pick.IfEdge())
             edges.push_back({Vector3((edge->p1 + edge->p2) * 0.5), i});
         else if (const void* thing = FaceOrGroup(pick))
             faces_and_groups.emplace(thing, i);
@@ -15,16 +15,16 @@ SelectionIndex::SelectionIndex(const std::vector<Picks::Pick>& selected)
 
 const void* SelectionIndex::FaceOrGroup(const Picks::Select& pick)
 {
-    if (auto on_face = dynamic_cast<const Picks::SelectOnFace*>(&pick))
+    if (auto on_face = pick.IfFace())
         return on_face->face.get();
-    if (auto group = dynamic_cast<const Picks::SelectGroup*>(&pick))
+    if (auto group = pick.IfGroup())
         return group->topggeom.get();
     return nullptr;
 }
 
 int SelectionIndex::Find(const Picks::Select& check, const std::vector<Picks::Pick>& selected) const
 {
-    if (auto edge = dynamic_cast<const Picks::SelectAlongEdge*>(&check)) {
+    if (auto edge = check.IfEdge()) {
         const Vector3 middle((edge->p1 + edge->p2) * 0.5);
         const Vector3 size = glm::abs(middle);
         // Wider than what counts as the same edge, since middles are rounded.

@@ -13,18 +13,18 @@ void SelectionQueries::AddPickMsg(const NativeTransform& nat, RecordList& msgs,
         record->id = id;
         msgs.push_back(record);
     };
-    if (auto group = std::dynamic_pointer_cast<Selection::SelectGroup>(sel)) {
+    if (auto group = sel->IfGroup()) {
         if (group->topggeom)
             add(NewRecord<KPickGroup>(), group->topggeom->gdef->group_id);
-    } else if (auto on_face = std::dynamic_pointer_cast<Selection::SelectOnFace>(sel)) {
+    } else if (auto on_face = sel->IfFace()) {
         if (on_face->face)
             add(NewRecord<KPickFace>(), on_face->face->entity_id);
-    } else if (auto edge = std::dynamic_pointer_cast<Selection::SelectAlongEdge>(sel)) {
+    } else if (auto edge = sel->IfEdge()) {
         auto record = NewRecord<KPickEdge>();
         record->v1 = nat.Point3a(edge->p1);
         record->v2 = nat.Point3a(edge->p2);
         msgs.push_back(record);
-    } else if (auto vertex = std::dynamic_pointer_cast<Selection::SelectVertex>(sel)) {
+    } else if (auto vertex = sel->IfCorner()) {
         if (!allow_vertex || !vertex->fegeoms || vertex->fegeoms->empty())
             return;
         auto record = NewRecord<KPickVertices>();
@@ -54,7 +54,7 @@ SelectionQueries::EnumUnlockedSelectedComponentInstances()
 {
     std::vector<std::shared_ptr<GroupGeometry>> instances;
     for (const Picks::Pick& one : GetUnlockedSelection())
-        if (auto group = std::dynamic_pointer_cast<Selection::SelectGroup>(one))
+        if (auto group = one->IfGroup())
             if (group->IsComponentInstance())
                 instances.push_back(group->topggeom);
     return instances;

@@ -328,7 +328,7 @@ bool SnappingTool::AdjustAtDistance(Pick& closest, AdjustToken& token, const Adj
 // On an edge that leaves from a corner next to the origin: as far from the corner as the origin is.
 bool SnappingTool::AlignForIsoceleTriangle(Select& closest, const Vector3d& org, AdjustToken& token)
 {
-    auto edge = dynamic_cast<Selection::SelectAlongEdge*>(&closest);
+    auto edge = closest.IfEdge();
     const double near = Selection::Current().DistanceEdgeMin();
     if (!edge || token.subspace->AbsoluteDistanceToPoint(org) < 0.5 * near)
         return false;

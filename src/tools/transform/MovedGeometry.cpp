@@ -86,7 +86,7 @@ MovedPart PartOf(const std::shared_ptr<FaceEdgeDefinition>& original)
 
 std::shared_ptr<GroupGeometry> MovableGroup(const Picks::Select& pick)
 {
-    const auto* group = dynamic_cast<const Picks::SelectGroup*>(&pick);
+    const auto* group = pick.IfGroup();
     return group && !group->IsLocked() ? group->topggeom : nullptr;
 }
 
@@ -224,13 +224,13 @@ MovedGeometry MovedGeometry::Only(const std::vector<Picks::Pick>& picks)
     std::unordered_set<const GroupGeometry*> known;
     auto access = geometry->WaitReadAccess();
     for (const auto& pick : picks) {
-        if (auto* on_face = dynamic_cast<const Picks::SelectOnFace*>(pick.get())) {
+        if (auto* on_face = pick->IfFace()) {
             if (!on_face->face)
                 continue;
             MovedPart part = PartOf(on_face->face);
             on_face->face->ForEachVertex([&](const Vector3d&) { part.moves.push_back(true); });
             moved.parts.push_back(std::move(part));
-        } else if (auto* edge = dynamic_cast<const Picks::SelectAlongEdge*>(pick.get())) {
+        } else if (auto* edge = pick->IfEdge()) {
             moved.parts.push_back({.edge = edge->AsEdge(), .moves = {true, true}});
         } else {
             if (pick->IsSubgroup(false))

@@ -69,7 +69,7 @@ private:
 
 const GroupGeometry* GroupOf(const Picks::Select& item)
 {
-    const auto* group = dynamic_cast<const Picks::SelectGroup*>(&item);
+    const auto* group = item.IfGroup();
     return group && item.IsSubgroup(false) ? group->topggeom.get() : nullptr;
 }
 

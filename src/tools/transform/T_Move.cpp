@@ -75,7 +75,7 @@ bool T_Move::CanEverCopy(const Select& closest, bool selected)
 {
     if (dynamic_cast<const SectionPlanePick*>(&closest))
         return false;
-    return selected || !dynamic_cast<const Selection::SelectVertex*>(&closest);
+    return selected || !closest.IfCorner();
 }
 
 bool T_Move::HandleHover(Controller& ctrl)

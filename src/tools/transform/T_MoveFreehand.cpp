@@ -98,7 +98,7 @@ bool T_MoveFreehand::HandleHover(Controller& ctrl)
                               SnapCodes::IGN_MIDPOINT | (copy ? SnapCodes::IGN_VERTEX : 0));
     AlignmentHapticFeedback(*closest, ctrl, true);
     const std::string verb = copy ? "freehand copy " : "freehand move ";
-    const bool at_corner = bool(std::dynamic_pointer_cast<Selection::SelectVertex>(closest));
+    const bool at_corner = bool(closest->IfCorner());
     std::string hint;
     if (std::dynamic_pointer_cast<SectionPlanePick>(closest)) {
         hint = "move section plane";
@@ -108,10 +108,9 @@ bool T_MoveFreehand::HandleHover(Controller& ctrl)
         if (copy)
             ShowSelectionAsCopied();
     } else {
-        hint = std::dynamic_pointer_cast<Selection::SelectOnFace>(closest) ? verb + "face"
-               : std::dynamic_pointer_cast<Selection::SelectAlongEdge>(closest)
-                   ? verb + "edge"
-                   : closest->GetText(verb);
+        hint = closest->IfFace()   ? verb + "face"
+               : closest->IfEdge() ? verb + "edge"
+                                   : closest->GetText(verb);
         FlashFlat(ctrl, closest, copy ? Selection::ADD_COLOR : Selection::SELECTED_COLOR);
     }
     OverlayPointer(closest->GetPoint(), GetRot(ctrl), Pointer(), GetMirror(ctrl));
@@ -152,7 +151,7 @@ void T_MoveFreehand::HandOverVertex(Controller& ctrl, const Pick& vertex)
 
 bool T_MoveFreehand::StartMovement(Controller& ctrl, const Pick& closest)
 {
-    if (std::dynamic_pointer_cast<Selection::SelectVertex>(closest)) {
+    if (closest->IfCorner()) {
         HandOverVertex(ctrl, closest);
         return false;
     }

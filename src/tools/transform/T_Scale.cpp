@@ -223,8 +223,7 @@ bool T_Scale::HoverItem(Controller& ctrl)
     const Pick closest = FindClosest(ctrl, SnapCodes::IGN_VERTEX | SnapCodes::ACCEPT_SUBGROUP);
     AlignmentHapticFeedback(*closest, ctrl, true);
     OverlayPointer(closest->GetPoint(), GetRot(ctrl), GetMirror(ctrl));
-    if (dynamic_cast<const Selection::SelectAlongEdge*>(closest.get()) ||
-        dynamic_cast<const Selection::SelectOnFace*>(closest.get()) || closest->IsSubgroup(false)) {
+    if (closest->IfEdge() || closest->IfFace() || closest->IsSubgroup(false)) {
         if (closest->IsLocked()) {
             FlashFlat(ctrl, closest, Selection::LOCKED_GROUP_COLOR);
             CustomHint(ctrl, closest->LockedHint().value_or(""));

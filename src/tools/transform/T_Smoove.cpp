@@ -80,7 +80,7 @@ Taken TakeSelection()
     for (const Picks::Pick& pick : Selection::Current().currently_selected) {
         for (const SymEdge& edge : pick->EnumEdges())
             taken.center.push_back(edge);
-        if (const auto* on_face = dynamic_cast<const Picks::SelectOnFace*>(pick.get())) {
+        if (const auto* on_face = pick->IfFace()) {
             if (on_face->face) {
                 taken.start.push_back(on_face->face);
                 taken.kept_whole.push_back(on_face->face);
