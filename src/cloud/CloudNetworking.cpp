@@ -364,16 +364,16 @@ void CloudNetworking::Handle(SCommand& command)
 void CloudNetworking::InvalidHash()
 {
     const bool was_cached = stream->CacheIsOpen() && stream->CachedSize() > 0;
-    MessageBoxRequest box;
-    box.title = "Invalid or deleted model";
-    box.is_red = true;
-    box.force_non_modal = true;
-    box.text = was_cached
-                   ? "This model has been deleted on the server. It was previously cached on this "
-                     "device (at least partially), so for now you may still see it here."
-                   : "This model doesn't exist on the server. It may have been deleted or the URL "
-                     "is otherwise invalid.";
-    NetworkConn::ShowMessageBox(std::move(box));
+    NetworkConn::ShowMessageBox(
+        {.title = "Invalid or deleted model",
+         .is_red = true,
+         .text =
+             was_cached
+                 ? "This model has been deleted on the server. It was previously cached on this "
+                   "device (at least partially), so for now you may still see it here."
+                 : "This model doesn't exist on the server. It may have been deleted or the URL "
+                   "is otherwise invalid.",
+         .force_non_modal = true});
     if (!was_cached)
         CloudIdentity::EndCloudModel("");
 }

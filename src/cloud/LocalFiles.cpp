@@ -261,13 +261,12 @@ std::string AccessInstructions()
 void LocalFiles::ShowCompleteFileName(const LocalFileDesc& fdesc)
 {
     Hub().IssueAutoSaveAndSync();
-    MessageBoxRequest box;
-    box.title = "File name";
-    box.text = "This model's file is stored in:\n\n" +
-               OpenModelDialog::GetUserDisplayDirectory(fdesc.filename) + AccessInstructions();
-    box.extra_wide = 1200;
-    box.in_front_of = InFrontOf()->object;
-    NetworkConn::ShowMessageBox(std::move(box));
+    NetworkConn::ShowMessageBox({.title = "File name",
+                                 .text = "This model's file is stored in:\n\n" +
+                                         OpenModelDialog::GetUserDisplayDirectory(fdesc.filename) +
+                                         AccessInstructions(),
+                                 .in_front_of = InFrontOf()->object,
+                                 .extra_wide = 1200});
 }
 
 Task LocalFiles::ExportToDae(Ref<LocalFiles> page, LocalFileDesc fdesc)

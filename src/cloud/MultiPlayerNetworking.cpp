@@ -307,10 +307,7 @@ void MultiPlayerNetworking::AcceptMessage(const CCommand& command)
     } else if (cmd == "shared_data_ack") {
         shared_data_mgr.ReceiveAcknowledgement(command.v, command.id);
     } else if (cmd == "note") {
-        MessageBoxRequest box;
-        box.title = command.names.at(0);
-        box.text = command.names.at(1);
-        NetworkConn::ShowMessageBox(std::move(box));
+        NetworkConn::ShowMessageBox({.title = command.names.at(0), .text = command.names.at(1)});
     } else if (cmd == "reload_hint") {
         ReloadHint();
     } else if (cmd == "close_link") {

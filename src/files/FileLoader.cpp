@@ -41,11 +41,10 @@ std::shared_ptr<Geometry> ShownModel()
 
 void ShowThatPartsMayLack(const Path& path)
 {
-    MessageBoxRequest box;
-    box.title = "Incomplete file";
-    box.text = "The file '" + path.string() +
-               "' doesn't say that its model is complete. You see what is there.";
-    NetworkConn::ShowMessageBox(std::move(box));
+    NetworkConn::ShowMessageBox(
+        {.title = "Incomplete file",
+         .text = "The file '" + path.string() +
+                 "' doesn't say that its model is complete. You see what is there."});
 }
 
 Task HandOver(Path path)
@@ -76,11 +75,10 @@ Task HandOver(Path path)
 void ShowFailure(const Path& path, const std::string& reason)
 {
     Hub().EndBrokenLoad();
-    MessageBoxRequest box;
-    box.title = "Error";
-    box.is_red = true;
-    box.text = "Failed to open file '" + path.string() + "'.\n\n" + reason;
-    NetworkConn::ShowMessageBox(std::move(box));
+    NetworkConn::ShowMessageBox(
+        {.title = "Error",
+         .is_red = true,
+         .text = "Failed to open file '" + path.string() + "'.\n\n" + reason});
 }
 
 Task Open(Path path, std::function<void()> done)

@@ -39,15 +39,6 @@ engine::Ref<engine::Texture> ShownPicture(SourceMaterial& material)
     return is_stand_in ? engine::Ref<engine::Texture>() : shown->texture;
 }
 
-void ShowFailure(const Path& path, const std::string& reason)
-{
-    MessageBoxRequest box;
-    box.title = "Error";
-    box.is_red = true;
-    box.text = "Failed to save '" + path.string() + "'!\n\n" + reason;
-    NetworkConn::ShowMessageBox(std::move(box));
-}
-
 } // namespace
 
 FileSaver::FileSaver(std::shared_ptr<Geometry> geometry) : geometry(std::move(geometry)) {}
@@ -78,7 +69,10 @@ void FileSaver::Th_SaveFile(const Path& path)
     } catch (const std::exception& error) {
         engine::Log::Exception();
         failure = error.what();
-        ShowFailure(path, failure);
+        NetworkConn::ShowMessageBox(
+            {.title = "Error",
+             .is_red = true,
+             .text = "Failed to save '" + path.string() + "'!\n\n" + failure});
     }
     std::error_code ignored; // the next save empties it
     fs::remove(fresh, ignored);

@@ -21,15 +21,6 @@ std::string KeyOf(const std::string& folder)
     return "unity_directory_" + folder;
 }
 
-void ShowError(std::string title, std::string text)
-{
-    MessageBoxRequest box;
-    box.title = std::move(title);
-    box.is_red = true;
-    box.text = std::move(text);
-    NetworkConn::ShowMessageBox(std::move(box));
-}
-
 bool IsModelFile(const std::string& name)
 {
     return engine::FoldCase(name).ends_with(OpenModelDialog::EXTENSION);
@@ -136,7 +127,7 @@ Path OpenModelDialog::RetryStorageDirectory(const std::string& folder)
         engine::Log::Exception();
         const std::string text =
             "Failed to find or create a suitable folder to store " + folder + " files!";
-        ShowError("Directory error", text);
+        NetworkConn::ShowMessageBox({.title = "Directory error", .is_red = true, .text = text});
         throw std::runtime_error(text);
     }
 }
@@ -167,12 +158,14 @@ std::optional<Path> OpenModelDialog::TryGetNextFreeFileName(const std::string& o
         return folder / (base + " " + std::to_string(number) + std::string(EXTENSION));
     } catch (const fs::filesystem_error&) {
         engine::Log::Exception();
-        ShowError("Cannot access save location",
-                  "Local models would be saved in '" + folder.string() +
-                      "' on this device, but Quorvane lacks permission to access this directory. "
-                      "There may be a conflict with a different application or other version of "
-                      "Quorvane. You need to use an external tool like SideQuest to investigate "
-                      "and possibly rename that directory.");
+        NetworkConn::ShowMessageBox(
+            {.title = "Cannot access save location",
+             .is_red = true,
+             .text = "Local models would be saved in '" + folder.string() +
+                     "' on this device, but Quorvane lacks permission to access this directory. "
+                     "There may be a conflict with a different application or other version of "
+                     "Quorvane. You need to use an external tool like SideQuest to investigate "
+                     "and possibly rename that directory."});
         return std::nullopt;
     }
 }

@@ -91,10 +91,7 @@ void NetworkConn::FillOwnSlots()
             SetErrorTextOnController(in.record.name);
             return;
         }
-        MessageBoxRequest box;
-        box.title = in.record.names[0];
-        box.text = in.record.names[1];
-        ShowMessageBox(std::move(box));
+        ShowMessageBox({.title = in.record.names[0], .text = in.record.names[1]});
     });
     Fill("load_remote_model", [](NetworkConn& hub, const Inbound& in) {
         hub.LoadRemoteModel({.url = in.record.name, .muted = true});

@@ -210,12 +210,8 @@ void SplashScreen::PingCounter(const std::string& name, double value)
 
 void SplashScreen::ShowWarningBox(const std::string& title, const std::string& text)
 {
-    MessageBoxRequest box;
-    box.title = title;
-    box.is_red = true;
-    box.text = text;
-    box.force_non_modal = true;
-    NetworkConn::ShowMessageBox(std::move(box));
+    NetworkConn::ShowMessageBox(
+        {.title = title, .is_red = true, .text = text, .force_non_modal = true});
 }
 
 void SplashScreen::RefreshRenderingPage()

@@ -129,11 +129,7 @@ Task NetworkConn::StartLogicAndPossiblyInitialDialogBox()
     co_await NextFrame();
     co_await NextFrame();
     if (SentrySdk::CheckLastTimeWasMemoryError()) {
-        MessageBoxRequest box;
-        box.title = "Memory Error";
-        box.is_red = true;
-        box.text = MEMORY_ERROR;
-        MessageBoxes::Open(box);
+        MessageBoxes::Open({.title = "Memory Error", .is_red = true, .text = MEMORY_ERROR});
         co_await NextFrame();
         std::function<bool()> closed = [] { return !MessageBoxes::OneIsOpen(); };
         co_await Until(closed);

@@ -38,15 +38,6 @@ static std::string Describe(const std::exception& error)
     return boost::core::demangle(typeid(error).name()) + ": " + error.what();
 }
 
-static void ShowBox(std::string title, bool is_red, const std::string& text)
-{
-    MessageBoxRequest box;
-    box.title = std::move(title);
-    box.is_red = is_red;
-    box.text = text;
-    NetworkConn::ShowMessageBox(std::move(box));
-}
-
 // What takes a whole page to say is of no use to the person.
 static std::string Shortened(const std::string& text)
 {
@@ -62,12 +53,13 @@ void OpEditor::Th_Perform()
     } catch (const BadInternalState& bad) {
         Warn("operation canceled, got " + Describe(bad));
     } catch (const MissingOperation& missing) {
-        ShowBox("Not implemented", false,
-                "This operation (" + Shortened(missing.what()) +
-                    ") is not available yet in the local file editor");
+        NetworkConn::ShowMessageBox({.title = "Not implemented",
+                                     .text = "This operation (" + Shortened(missing.what()) +
+                                             ") is not available yet in the local file editor"});
     } catch (const std::exception& error) {
         engine::Log::Exception();
-        ShowBox("Geometry error", true, Shortened(Describe(error)));
+        NetworkConn::ShowMessageBox(
+            {.title = "Geometry error", .is_red = true, .text = Shortened(Describe(error))});
     }
 }
 

@@ -54,15 +54,6 @@ void RefreshFileList()
         list->UpdatedLocalFiles();
 }
 
-void ShowBox(const std::string& title, bool is_red, const std::string& text)
-{
-    MessageBoxRequest box;
-    box.title = title;
-    box.is_red = is_red;
-    box.text = text;
-    NetworkConn::ShowMessageBox(std::move(box));
-}
-
 // As a file of a new model begins.
 std::vector<QCommand> EmptyModel()
 {
@@ -251,9 +242,12 @@ void StandaloneHandler::Th_SaveFile(const std::string& filename, bool auto_save,
         if (saved)
             save_completed();
         else if (!shown)
-            ShowBox("Save Error", true,
-                    (filename.empty() ? "Failed to save!" : "Failed to write '" + filename + "'!") +
-                        "\n\n" + failure);
+            NetworkConn::ShowMessageBox(
+                {.title = "Save Error",
+                 .is_red = true,
+                 .text = (filename.empty() ? "Failed to save!"
+                                           : "Failed to write '" + filename + "'!") +
+                         "\n\n" + failure});
     });
 }
 
@@ -280,9 +274,10 @@ void StandaloneHandler::SaveExistingModelToLocalFile()
         handler->geometry = model.geometry;
     }
     handler->QueueSave(*path, false, [path = *path, go_on_in_copy, saved = handler->geometry] {
-        ShowBox("Saved", false,
-                "A copy of this model has been saved in the local file '" +
-                    Path(path).stem().string() + "'");
+        NetworkConn::ShowMessageBox(
+            {.title = "Saved",
+             .text = "A copy of this model has been saved in the local file '" +
+                     Path(path).stem().string() + "'"});
         if (go_on_in_copy && TheModel().geometry == saved.lock())
             std::make_shared<StandaloneHandler>()->LoadStandaloneModel(path);
     });
@@ -296,13 +291,12 @@ void StandaloneHandler::SaveAndLeave(std::function<void()> open_other)
     Hub().IssueAutoSave([handler, open_other = std::move(open_other)] {
         if (!handler->last_save_failed)
             return open_other();
-        MessageBoxRequest box;
-        box.title = "Not saved";
-        box.is_red = true;
-        box.text = "The last changes can't be saved. Open the other model all the same?";
-        box.force_ok_text_with_cancel = "Open";
-        box.click_ok = [open_other](int) { open_other(); };
-        NetworkConn::ShowMessageBox(std::move(box));
+        NetworkConn::ShowMessageBox(
+            {.title = "Not saved",
+             .is_red = true,
+             .text = "The last changes can't be saved. Open the other model all the same?",
+             .click_ok = [open_other](int) { open_other(); },
+             .force_ok_text_with_cancel = "Open"});
     });
 }
 

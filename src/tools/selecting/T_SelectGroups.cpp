@@ -72,14 +72,13 @@ void OpenNatively(Geometry& geometry, const std::shared_ptr<GroupGeometry>& grou
     geometry.bkgnd_thread->RNativeOpenGroup(group, [kind, report_error] {
         if (!report_error)
             return;
-        MessageBoxRequest box;
-        box.title = "Cannot open";
-        box.is_red = true;
-        box.text = "This " + kind +
-                   " cannot be opened: it was squashed until it is nearly a plane, a line or a "
-                   "point. Rescale the " +
-                   kind + " to give it three dimensions again.";
-        NetworkConn::ShowMessageBox(std::move(box));
+        NetworkConn::ShowMessageBox(
+            {.title = "Cannot open",
+             .is_red = true,
+             .text = "This " + kind +
+                     " cannot be opened: it was squashed until it is nearly a plane, a line or a "
+                     "point. Rescale the " +
+                     kind + " to give it three dimensions again."});
     });
 }
 
