@@ -13,7 +13,9 @@ namespace {
 
 constexpr int FREE_SLOT = -42;
 constexpr int MOST_IN_PLACE = 200'000; // vertices
-constexpr int FULL = 4'200'000;        // a mesh that large takes no more faces
+// So many vertices may be sent again for each one that a closed gap gives back.
+constexpr int WORTH_SENDING = 8;
+constexpr int FULL = 4'200'000; // a mesh that large takes no more faces
 
 int WithHeadroom(int n)
 {
@@ -175,39 +177,54 @@ void AddRemoveFaces::StartLoad()
     at_start_of_load = {triangles.Count(), vertices.Count()};
 }
 
+bool AddRemoveFaces::VerticesFit(int n) const
+{
+    return std::max(n, 1) <= mesh_vertices_total && n >= (mesh_vertices_total - 100000) / 4;
+}
+
+bool AddRemoveFaces::TrianglesFit(int n) const
+{
+    return n <= mesh_triangles_total && n >= (mesh_triangles_total - 9000) / 2;
+}
+
 void AddRemoveFaces::Done()
 {
     const bool removed = !removed_faces.empty();
-    if (removed)
-        Compact();
-    const int unchanged = cpu_valid_count_t;
+    LeaveGaps();
+    bool closed = removed && CloseGaps(FirstGapWorthClosing());
 
-    PendingUploads::Batch batch;
     auto soon = [more = std::exchange(still_to_come, 0)](int now, int at_start) {
         return std::max(now, int(std::min<double>(now + more * (now - at_start), FULL)));
     };
-    const int n = soon(vertices.Count(), at_start_of_load.vertices),
-              m = std::max(soon(triangles.Count(), at_start_of_load.triangles), 1);
-    const bool too_few = std::max(n, 1) > mesh_vertices_total || m > mesh_triangles_total;
-    const bool far_too_many = n < (mesh_vertices_total - 100000) / 4;
+    auto vertices_soon = [&] { return soon(vertices.Count(), at_start_of_load.vertices); };
+    auto triangles_soon = [&] {
+        return std::max(soon(triangles.Count(), at_start_of_load.triangles), 1);
+    };
     // What moves in place must arrive within one frame. If that is much, and nearly all, new
     // buffers are filled instead, while the old ones are drawn.
-    const int in_place = n - std::min(gpu_valid_count_v, n);
-    const bool all_anew = removed && in_place > MOST_IN_PLACE && in_place > n / 2;
-    const bool new_vertices = std::max(n, 1) > mesh_vertices_total || far_too_many || all_anew;
+    const int in_place = vertices.Count() - std::min(gpu_valid_count_v, vertices.Count());
+    bool all_anew = closed && in_place > MOST_IN_PLACE && in_place > vertices.Count() / 2;
+    // New ones begin without gaps.
+    if ((all_anew || !VerticesFit(vertices_soon()) || !TrianglesFit(triangles_soon())) && Compact())
+        closed = all_anew = true;
+    const int unchanged = cpu_valid_count_t;
+
+    PendingUploads::Batch batch;
+    const int n = vertices_soon(), m = triangles_soon();
+    const bool too_few = std::max(n, 1) > mesh_vertices_total || m > mesh_triangles_total;
+    const bool new_vertices = !VerticesFit(n) || all_anew;
     if (new_vertices) {
         mesh_vertices_total = too_few ? Grown(n, mesh_vertices_total) : WithHeadroom(n);
         batch.Do(UploadJob::Kind::AllocateVertices, mesh_vertices_total);
         gpu_valid_count_v = 0;
     }
-    const bool new_triangles =
-        m > mesh_triangles_total || m < (mesh_triangles_total - 9000) / 2 || all_anew;
+    const bool new_triangles = !TrianglesFit(m) || all_anew;
     if (new_triangles) {
         mesh_triangles_total = too_few ? Grown(m, mesh_triangles_total) : WithHeadroom(m);
         batch.Do(UploadJob::Kind::AllocateTriangles, mesh_triangles_total);
         cpu_valid_count_t = 0;
     }
-    const bool only_appends = !removed && invalidate_normals_only.empty();
+    const bool only_appends = !closed && invalidate_normals_only.empty();
     SendVertexPages(batch);
     batch.bounds = TotalBox();
 
@@ -218,18 +235,23 @@ void AddRemoveFaces::Done()
     const auto skipped_before = std::exchange(pages_skipping, {});
     SendTrianglePages(batch, hidden);
     cpu_valid_count_t = triangles.Count();
-    NoteChangesForColliders(unchanged, removed, skipped_before);
+    NoteChangesForColliders(unchanged, closed, skipped_before);
+    animated_lately.clear();
+    emptied_lately.clear();
 
-    sent_triangles = cpu_valid_count_t;
-    sent_vertices = gpu_valid_count_v;
+    sent_triangles = cpu_valid_count_t - triangles_in_gaps;
+    sent_vertices = gpu_valid_count_v - vertices_in_gaps;
     batch.nonempty = triangles.Count() > 0;
     pending_actions.Add(std::move(batch));
 }
 
-void AddRemoveFaces::NoteChangesForColliders(int unchanged, bool removed,
+void AddRemoveFaces::NoteChangesForColliders(int unchanged, bool closed,
                                              const std::vector<std::vector<int>>& skipped_before)
 {
-    const int from = removed || unchanged < triangles.Count() ? unchanged : INT_MAX;
+    const int from = closed || unchanged < triangles.Count() ? unchanged : INT_MAX;
+    for (const auto& [page, span] : emptied_lately)
+        if (page * PAGE_SIZE < from)
+            mdata.Th_TrianglesCameOrWent(page * PAGE_SIZE, PAGE_SIZE);
     static const std::vector<int> none;
     for (int page = 0; page < triangles.PageCount() && page * PAGE_SIZE < from; ++page)
         if (GetPageSkipping(page) !=
@@ -239,21 +261,76 @@ void AddRemoveFaces::NoteChangesForColliders(int unchanged, bool removed,
         mdata.Th_TrianglesChanged(from);
 }
 
-// Closes the gaps that removed faces leave. Between two of them lies a run of faces that stay; its
-// triangles and its vertices each move left as a block.
-void AddRemoveFaces::Compact()
+bool AddRemoveFaces::Compact()
+{
+    LeaveGaps();
+    return CloseGaps(0);
+}
+
+std::pair<int, int> AddRemoveFaces::VerticesOfGap(int face_id) const
+{
+    const PackedTriangle& any = triangles.Item<0>(face_infos.Item<0>(face_id).base_triangles);
+    return {any.v1, any.v3};
+}
+
+// Empties the triangles of removed faces. Their vertices stay as they are, and nobody asks for
+// them.
+void AddRemoveFaces::LeaveGaps()
 {
     auto base_of = [&](int id) { return face_infos.Item<0>(id).base_triangles; };
-    std::sort(removed_faces.begin(), removed_faces.end(),
-              [&](int a, int b) { return base_of(a) < base_of(b); });
+    std::ranges::sort(removed_faces, {}, base_of);
     removed_faces.erase(std::unique(removed_faces.begin(), removed_faces.end()),
                         removed_faces.end());
+    for (int id : removed_faces) {
+        const auto [first, count] = face_infos.Item<0>(id);
+        const auto [lowest, highest] = GetIndicesBounds({first, count});
+        for (int i = first; i < first + count; ++i) {
+            triangles.Item<0>(i) = {lowest, lowest, highest};
+            triangles.Item<1>(i) = 0;
+            const int in_page = i & PAGE_MASK;
+            Span& span =
+                emptied_lately
+                    .try_emplace(emptied_lately.end(), i >> PAGE_SHIFT, Span{in_page, in_page + 1})
+                    ->second;
+            span = {std::min(span.from, in_page), std::max(span.to, in_page + 1)};
+        }
+        for (int page = lowest >> PAGE_SHIFT; page <= highest >> PAGE_SHIFT; ++page)
+            smaller_lately.insert(smaller_lately.end(), page);
+        triangles_in_gaps += count;
+        vertices_in_gaps += highest - lowest + 1;
+    }
+    for (int& id : hidden_faces)
+        if (std::ranges::binary_search(removed_faces, base_of(id), {}, base_of))
+            id = 0;
+    const auto older = std::ptrdiff_t(gaps.size());
+    gaps.insert(gaps.end(), removed_faces.begin(), removed_faces.end());
+    std::ranges::inplace_merge(gaps, gaps.begin() + older, {}, base_of);
+    removed_faces.clear();
+}
 
-    auto first = std::lower_bound(face_ids_in_order.begin(), face_ids_in_order.end(),
-                                  base_of(removed_faces[0]),
-                                  [&](int id, int base) { return base_of(id) < base; });
+std::size_t AddRemoveFaces::FirstGapWorthClosing() const
+{
+    std::size_t first = gaps.size();
+    int given_back = 0; // vertices
+    for (std::size_t i = gaps.size(); i-- > 0;) {
+        const auto [lowest, highest] = VerticesOfGap(gaps[i]);
+        given_back += highest - lowest + 1;
+        if ((gpu_valid_count_v - lowest) / WORTH_SENDING <= given_back)
+            first = i;
+    }
+    return first;
+}
+
+// Between two gaps lies a run of faces that stay; its triangles and its vertices each move left as
+// a block.
+bool AddRemoveFaces::CloseGaps(std::size_t first_gap)
+{
+    if (first_gap >= gaps.size())
+        return false;
+    auto base_of = [&](int id) { return face_infos.Item<0>(id).base_triangles; };
+    auto first = std::ranges::lower_bound(face_ids_in_order, base_of(gaps[first_gap]), {}, base_of);
     std::size_t write = first - face_ids_in_order.begin();
-    int new_i = base_of(removed_faces[0]);
+    int new_i = base_of(gaps[first_gap]);
     int new_v = write == 0
                     ? 0
                     : GetIndicesBounds(face_infos.Item<0>(face_ids_in_order[write - 1])).second + 1;
@@ -282,15 +359,18 @@ void AddRemoveFaces::Compact()
         run.reset();
     };
 
-    std::size_t next_removed = 0;
+    std::size_t next_gap = first_gap;
     for (std::size_t read = write; read < face_ids_in_order.size(); ++read) {
         int id = face_ids_in_order[read];
         FaceInfo& face = face_infos.Item<0>(id);
-        if (next_removed < removed_faces.size() && id == removed_faces[next_removed]) {
+        if (next_gap < gaps.size() && id == gaps[next_gap]) {
             move_run();
+            const auto [lowest, highest] = VerticesOfGap(id);
+            vertices_in_gaps -= highest - lowest + 1;
+            triangles_in_gaps -= face.triangles_count;
             face = {FREE_SLOT, face_infos_freelist};
             face_infos_freelist = id;
-            ++next_removed;
+            ++next_gap;
             continue;
         }
         if (!run)
@@ -302,9 +382,13 @@ void AddRemoveFaces::Compact()
     move_run();
 
     face_ids_in_order.resize(write);
+    gaps.resize(first_gap);
+    at_start_of_load.triangles -= triangles.Count() - new_i;
+    at_start_of_load.vertices -= vertices.Count() - new_v;
     triangles.SetCountToLowerValue(new_i);
     vertices.SetCountToLowerValue(new_v);
-    removed_faces.clear();
+    smaller_lately.insert(new_v >> PAGE_SHIFT);
+    return true;
 }
 
 UploadJob AddRemoveFaces::NormalsOf(int page, int from) const
@@ -356,11 +440,11 @@ void AddRemoveFaces::SendVertexPages(PendingUploads::Batch& batch)
     const int first_whole_page = first_page + ((gpu_valid_count_v & PAGE_MASK) != 0);
     invalidate_normals_only.erase(invalidate_normals_only.lower_bound(first_whole_page),
                                   invalidate_normals_only.end());
-    // Nothing is sent when only the last vertices went, but the bounds must not hold them.
-    if (first_page >= vertices.PageCount() && vertices.Count() < boxed_count_v &&
-        vertices.Count() > 0)
-        page_boxes.back() = BoxOf((vertices.PageCount() - 1) * PAGE_SIZE, vertices.Count());
-    boxed_count_v = vertices.Count();
+    for (int page : smaller_lately)
+        if (page < first_page && page < vertices.PageCount())
+            page_boxes[page] =
+                BoxOf(page * PAGE_SIZE, page * PAGE_SIZE + vertices.CountInPage(page));
+    smaller_lately.clear();
 
     for (int page : invalidate_normals_only)
         if (page < vertices.PageCount())
@@ -369,19 +453,32 @@ void AddRemoveFaces::SendVertexPages(PendingUploads::Batch& batch)
     gpu_valid_count_v = vertices.Count();
 }
 
-BBox AddRemoveFaces::BoxOf(int first_vertex, int end) const
+BBoxBuilder AddRemoveFaces::BoxOf(int first_vertex, int end) const
 {
-    Vector3 lowest = GetVertexPos(first_vertex), highest = lowest;
+    auto gap = std::ranges::lower_bound(gaps, first_vertex, {},
+                                        [&](int id) { return VerticesOfGap(id).second; });
+    BBoxBuilder box;
     for (int i = first_vertex; i < end;) {
-        const CompactVertex* points = &GetCompactVertex(i);
-        const int count = std::min(end, (i | PAGE_MASK) + 1) - i; // those lie side by side
-        for (int k = 0; k < count; ++k) {
-            lowest = glm::min(lowest, points[k].pos);
-            highest = glm::max(highest, points[k].pos);
+        int stop = std::min(end, (i | PAGE_MASK) + 1); // those lie side by side
+        if (gap != gaps.end()) {
+            const auto [lowest, highest] = VerticesOfGap(*gap);
+            if (lowest <= i) {
+                i = highest + 1;
+                ++gap;
+                continue;
+            }
+            stop = std::min(stop, lowest);
         }
-        i += count;
+        const CompactVertex* points = &GetCompactVertex(i);
+        Vector3 least = points->pos, most = least;
+        for (int k = 1; k < stop - i; ++k) {
+            least = glm::min(least, points[k].pos);
+            most = glm::max(most, points[k].pos);
+        }
+        box.Add(BBox(least, most));
+        i = stop;
     }
-    return BBox(lowest, highest);
+    return box;
 }
 
 // Triangles and vertices come in the same order, face by face.
@@ -392,7 +489,8 @@ std::vector<MeshRun> AddRemoveFaces::RunsOf(int page) const
     for (const int end = first + triangles.CountInPage(page); first < end; first += MeshRun::MOST) {
         const int count = std::min(MeshRun::MOST, end - first);
         auto [lowest, highest] = GetIndicesBounds({first, count});
-        runs.push_back({count, BoxOf(lowest, highest + 1), AnyMoves(first, first + count)});
+        runs.push_back(
+            {count, BoxOf(lowest, highest + 1).GetBBox(), AnyMoves(first, first + count)});
     }
     return runs;
 }
@@ -400,7 +498,7 @@ std::vector<MeshRun> AddRemoveFaces::RunsOf(int page) const
 bool AddRemoveFaces::AnyMoves(int first_triangle, int end) const
 {
     for (int i = first_triangle; i < end; ++i)
-        if (IsMoved(triangles.Item<0>(i).v1))
+        if (const PackedTriangle& t = triangles.Item<0>(i); !t.IsEmpty() && IsMoved(t.v1))
             return true;
     return false;
 }
@@ -408,7 +506,7 @@ bool AddRemoveFaces::AnyMoves(int first_triangle, int end) const
 BBox AddRemoveFaces::TotalBox() const
 {
     BBoxBuilder box;
-    for (const BBox& page : page_boxes)
+    for (const BBoxBuilder& page : page_boxes)
         box.Add(page);
     return box.GetBBox();
 }
@@ -422,9 +520,7 @@ AddRemoveFaces::HiddenRanges AddRemoveFaces::CollectHiddenRanges()
     };
     for (std::size_t k = 0; k < hidden_faces.size(); ++k) {
         FaceInfo face = face_infos.Item<0>(hidden_faces[k]);
-        if (face.base_triangles < 0) {
-            hidden_faces[k] = 0; // removed since, and its id may come again
-        } else {
+        if (hidden_faces[k] != 0) { // or it was removed
             int page = face.base_triangles >> PAGE_SHIFT, start = face.base_triangles & PAGE_MASK;
             int count = face.triangles_count;
             toggle(pages[page], start);
@@ -463,9 +559,14 @@ void AddRemoveFaces::SendTrianglePages(PendingUploads::Batch& batch, const Hidde
         const int valid = found == hidden.end() && known && page_upload_starts[page] == position
                               ? std::clamp(cpu_valid_count_t - page * PAGE_SIZE, 0, count)
                               : 0;
+        const auto emptied = emptied_lately.find(page);
+        if (emptied != emptied_lately.end() && emptied->second.from < valid)
+            SendTriangles(batch, page, {emptied->second.from, std::min(emptied->second.to, valid)},
+                          position, {});
         if (valid == count) {
             position += count;
-            if (animated_lately.contains(page) || page + 1 == triangles.PageCount())
+            if (emptied != emptied_lately.end() || animated_lately.contains(page) ||
+                page + 1 == triangles.PageCount())
                 page_runs[page] = RunsOf(page); // of the last page some may have gone
             show(page);
             continue;
@@ -475,7 +576,7 @@ void AddRemoveFaces::SendTrianglePages(PendingUploads::Batch& batch, const Hidde
             switches.assign(found->second.begin(), found->second.end());
         bool all_hidden = switches.size() == 2 && switches[0] == 0 && switches[1] >= count;
         if (!all_hidden) {
-            SendTriangles(batch, page, valid, position, switches);
+            SendTriangles(batch, page, {valid, count}, position, switches);
             page_runs[page] = RunsOf(page);
             show(page);
         }
@@ -488,7 +589,6 @@ void AddRemoveFaces::SendTrianglePages(PendingUploads::Batch& batch, const Hidde
             pages_skipping[page] = std::move(switches);
         }
     }
-    animated_lately.clear();
     if (position == 0) { // something is always drawn: one triangle without size
         std::memset(batch.Write(MeshBuffer::Triangles, 0, sizeof(PackedTriangle)), 0,
                     sizeof(PackedTriangle));
@@ -499,14 +599,13 @@ void AddRemoveFaces::SendTrianglePages(PendingUploads::Batch& batch, const Hidde
     batch.Draw(UploadJob::Kind::Triangles, std::move(shown));
 }
 
-// Those from `from` on, to where the page begins at `position`.
-void AddRemoveFaces::SendTriangles(PendingUploads::Batch& batch, int page, int from, int position,
+// To where the page begins at `position`.
+void AddRemoveFaces::SendTriangles(PendingUploads::Batch& batch, int page, Span span, int position,
                                    const std::vector<int>& hidden)
 {
-    from &= ~3; // border bytes are written four at a time
+    const int from = span.from & ~3; // border bytes are written four at a time
     const auto& source = triangles.PageAt(page);
-    const int count = triangles.CountInPage(page);
-    const std::size_t first = std::size_t(position) + from, size = (count - from) * 12;
+    const std::size_t first = std::size_t(position) + from, size = (span.to - from) * 12;
     auto* sent = reinterpret_cast<PackedTriangle*>(
         batch.Write(MeshBuffer::Triangles, first * sizeof(PackedTriangle), size));
     std::memcpy(sent, &source.Column<0>()[from], size);
@@ -514,10 +613,10 @@ void AddRemoveFaces::SendTriangles(PendingUploads::Batch& batch, int page, int f
     // with such triangles are sent as a whole.
     for (std::size_t i = 0; i + 1 < hidden.size(); i += 2) {
         int point = sent[std::max(hidden[i] - 1, 0)].v1;
-        std::fill(sent + hidden[i], sent + std::min(hidden[i + 1], count),
+        std::fill(sent + hidden[i], sent + std::min(hidden[i + 1], span.to),
                   PackedTriangle{point, point, point});
     }
-    const int border_bytes = ((count + 3) & ~3) - from;
+    const int border_bytes = ((span.to + 3) & ~3) - from;
     std::memcpy(batch.Write(MeshBuffer::Triangles, std::size_t(mesh_triangles_total) * 12 + first,
                             border_bytes),
                 &source.Column<1>()[from], border_bytes);

@@ -1,7 +1,8 @@
 #pragma once
 // The buffers of all faces of a big mesh: vertices, triangles with border bytes, and whose they
-// are. Faces come at the end, and what is removed is closed up at the next Done, in runs of
-// whole faces. Done then prepares the smallest set of uploads, a page at a time.
+// are. Faces come at the end. What is removed leaves a gap, since closing it would send again all
+// that lies behind: Done does so once the gaps have grown to a good part of that. Then it prepares
+// the smallest set of uploads.
 //
 // All but MainThreadFlush runs on the geometry thread.
 
@@ -67,7 +68,7 @@ public:
     std::uint32_t GetPackedInfoForRandomVertexOfFace(int face_id) const;
     int RemovedFacesCount() const { return int(removed_faces.size()); }
     std::pair<int, int> GetIndicesBounds(const FaceInfo& face) const; // lowest and highest vertex
-    void Compact(); // closes the gaps of removed faces; Done does so first
+    bool Compact(); // closes all gaps of removed faces; false: there are none
 
     // --- IAdder ---
     void Remove(int face_id) override;
@@ -105,8 +106,12 @@ private:
 
     PagedList<FaceInfo> face_infos; // slot 0 is no face
     int face_infos_freelist = -1;
-    std::vector<int> face_ids_in_order; // of their triangles, and of their vertices
+    std::vector<int> face_ids_in_order; // of their triangles, and of their vertices; with gaps
     std::vector<int> removed_faces;     // since the last Done
+    // Faces that were removed before and keep their place and their id, in the same order. All
+    // their triangles are empty, and go from their first to their last vertex.
+    std::vector<int> gaps;
+    int triangles_in_gaps = 0, vertices_in_gaps = 0;
 
     std::vector<int> hidden_faces;
     int hidden_faces_show_again = 0;       // so many of the first
@@ -121,28 +126,38 @@ private:
     double still_to_come = 0;
     std::set<int> invalidate_normals_only; // pages of vertices
     std::set<int> animated_lately;         // pages of triangles that may move now, or no more
+    struct Span {
+        int from, to;
+    };
+    std::map<int, Span> emptied_lately; // by page: triangles there that a gap has taken, and others
+    std::set<int> smaller_lately;       // pages of vertices that have lost some
 
-    std::vector<BBox> page_boxes;                // of vertices
+    std::vector<BBoxBuilder> page_boxes;         // of vertices
     std::vector<std::vector<MeshRun>> page_runs; // of triangles, as they were sent
-    int boxed_count_v = 0;                       // vertices that the boxes were made for
     std::vector<std::vector<int>> pages_skipping;
     std::vector<int> page_upload_starts; // in the index buffer; -1: not there
 
     PendingUploads pending_actions;
     std::atomic<int> sent_triangles = 0, sent_vertices = 0;
 
-    void NoteChangesForColliders(int unchanged, bool removed,
+    std::pair<int, int> VerticesOfGap(int face_id) const; // the first and the last
+    void LeaveGaps();
+    std::size_t FirstGapWorthClosing() const;
+    bool CloseGaps(std::size_t first); // and those behind it; false: there was none
+    bool VerticesFit(int n) const;     // into the buffers, and don't leave most of them empty
+    bool TrianglesFit(int n) const;
+    void NoteChangesForColliders(int unchanged, bool closed,
                                  const std::vector<std::vector<int>>& skipped_before);
     UploadJob NormalsOf(int page, int from = 0) const;             // from there to the page's end
     std::array<UploadJob, 3> VerticesOf(int page, int from) const; // with their normals
     void SendVertexPages(PendingUploads::Batch& batch);
-    BBox BoxOf(int first_vertex, int end) const;
-    std::vector<MeshRun> RunsOf(int page) const; // of triangles
+    BBoxBuilder BoxOf(int first_vertex, int end) const; // of those that no gap holds
+    std::vector<MeshRun> RunsOf(int page) const;        // of triangles
     bool AnyMoves(int first_triangle, int end) const;
     BBox TotalBox() const;
     using HiddenRanges = std::map<int, std::set<int>>; // page: positions where hiding switches
     HiddenRanges CollectHiddenRanges();
     void SendTrianglePages(PendingUploads::Batch& batch, const HiddenRanges& hidden);
-    void SendTriangles(PendingUploads::Batch& batch, int page, int from, int position,
+    void SendTriangles(PendingUploads::Batch& batch, int page, Span span, int position,
                        const std::vector<int>& hidden);
 };

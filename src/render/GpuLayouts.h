@@ -71,6 +71,7 @@ static_assert(sizeof(Vector3x2) == 24);
 // --- the index buffer: three words a triangle, then one border byte a triangle ---
 struct PackedTriangle {
     std::int32_t v1 = 0, v2 = 0, v3 = 0;
+    bool IsEmpty() const { return v1 == v2; } // as those of hidden and removed faces are
 };
 static_assert(sizeof(PackedTriangle) == 12);
 

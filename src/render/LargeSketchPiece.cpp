@@ -60,6 +60,8 @@ std::vector<LargeSketchPiece> ExtractAllMeshInformation(const MeshInfo& mesh,
     };
     for (int i = 0; i < faces.GetBaseTriangles(); ++i) {
         PackedTriangle t = faces.GetTriangle(i);
+        if (t.IsEmpty())
+            continue;
         const auto& pair = mesh.material_pairs[faces.GetCompactVertex(t.v1).packed &
                                                VertexWord::MATERIALPAIR_MASK];
         if (!pair || !pair->IsAssigned())

@@ -1,3 +1,4 @@
+#include <deque>
 #include <random>
 
 #include <gmock/gmock.h>
@@ -123,7 +124,7 @@ TEST(BigMeshes, DrawsWhatAPlainListSaysAfterRandomChanges)
             if (i == end)
                 end += (++run)->count;
             PackedTriangle t = gpu.Triangle(i);
-            if (t.v1 == t.v2 && t.v2 == t.v3)
+            if (t.IsEmpty())
                 continue;
             Vector3 a = gpu.vertices.at(t.v1).pos, b = gpu.vertices.at(t.v2).pos;
             ASSERT_EQ(a.x, b.x);
@@ -188,10 +189,7 @@ TEST(BigMeshes, AFaceHiddenTwiceStaysHidden)
     auto drawn = [&] {
         feed.meshes.Th_Flush();
         gpu.Flush(feed.Faces());
-        int count = 0;
-        for (int i = 0; i < gpu.triangle_count; ++i)
-            count += gpu.Triangle(i).v1 != gpu.Triangle(i).v2;
-        return count;
+        return gpu.DrawnTriangles();
     };
     feed.meshes.Th_HideTemporarily(id);
     EXPECT_EQ(drawn(), 2);
@@ -336,8 +334,68 @@ TEST(BigMeshes, AreUploadedWhileTheyChange)
     upload();
     int triangles = 0;
     for (std::size_t i = 1; i < gpu.size(); ++i)
-        triangles += gpu[i].triangle_count;
+        triangles += gpu[i].DrawnTriangles();
     EXPECT_EQ(triangles, 2 * int(alive.size() + 1));
+}
+
+TEST(BigMeshes, SendAsMuchForAChangeInASmallModelAsInALargeOne)
+{
+    auto sent = [](int faces, auto change) {
+        SquareFeed feed;
+        std::vector<BigMeshes::Id> ids;
+        for (int i = 0; i < faces; ++i)
+            ids.push_back(feed.Add({i, 0, 0}, false));
+        ReplayedBuffers gpu;
+        auto bytes = [&] {
+            feed.meshes.Th_Flush();
+            gpu.bytes_written = 0;
+            gpu.Flush(feed.Faces());
+            return gpu.bytes_written;
+        };
+        bytes();
+        change(feed, ids);
+        const std::size_t first = bytes();
+        EXPECT_EQ(bytes(), 0u); // it isn't sent again
+        return first;
+    };
+    auto remove = [](SquareFeed& feed, auto& ids) { feed.meshes.Th_Remove(ids[3]); };
+    auto pull = [](SquareFeed& feed, auto& ids) {
+        for (int i = 10; i < 15; ++i) {
+            feed.meshes.Th_Remove(ids[i]);
+            feed.Add({i, 1, 0}, false);
+        }
+    };
+    constexpr int FEW = 4000, MANY = 100'000;
+    EXPECT_EQ(sent(FEW, remove), sent(MANY, remove));
+    EXPECT_EQ(sent(FEW, pull), sent(MANY, pull));
+}
+
+TEST(BigMeshes, StayAsLargeAsTheyAreWhileFacesComeAndGo)
+{
+    constexpr int FACES = 5000;
+    SquareFeed feed;
+    std::deque<BigMeshes::Id> ids;
+    for (int i = 0; i < FACES; ++i)
+        ids.push_back(feed.Add({i, 0, 0}, false));
+    ReplayedBuffers gpu;
+    auto flush = [&] {
+        feed.meshes.Th_Flush();
+        gpu.Flush(feed.Faces());
+    };
+    flush();
+    const int room = gpu.vertex_capacity;
+    for (int i = 0; i < 4 * FACES; ++i) {
+        feed.meshes.Th_Remove(ids.front());
+        ids.pop_front();
+        ids.push_back(feed.Add({i, 1, 0}, false));
+        if (i % 10 == 0)
+            flush();
+    }
+    flush();
+    EXPECT_EQ(gpu.vertex_capacity, room);
+    EXPECT_EQ(gpu.DrawnTriangles(), 2 * FACES);
+    int triangles = 0;
+    EXPECT_EQ(feed.Faces().DebugAdderInfo(triangles), "10000 triangles, 20000 vertices");
 }
 
 // ------------------------------------------------------------------ edges

@@ -1,3 +1,6 @@
+#include <map>
+#include <random>
+
 #include "core/RunTest.h"
 #include "engine/physics/Physics.h"
 #include "render/AddRemoveFaces.h"
@@ -109,6 +112,66 @@ TEST_F(MeshColliders, LeaveOutWhatAnAnimationHasMovedAndBuildNoOtherPieceAnew)
         Update();
     }
     EXPECT_EQ(corners(), all);
+}
+
+// Whatever changes, the pieces hold what a plain list says.
+TEST_F(MeshColliders, HoldWhatIsThereAfterRandomChanges)
+{
+    constexpr int FACES = 30'000;
+    std::mt19937 random(5);
+    struct Square {
+        int id, number; // which says where it lies
+        bool hidden = false, moved = false;
+    };
+    std::vector<Square> squares;
+    auto add = [&](int count) {
+        for (int i = 0; i < count; i++) {
+            const int number = made;
+            squares.push_back({AddSquares(1), number});
+        }
+    };
+    add(FACES);
+    for (int round = 0; round < 40; round++) {
+        // Now and then much goes at once.
+        for (int i = round % 10 == 9 ? FACES / 4 : 20; i > 0; i--) {
+            const size_t at = random() % squares.size();
+            switch (random() % 4) {
+            case 0:
+                faces.HideTemporarily(squares[at].id);
+                squares[at].hidden = true;
+                break;
+            case 1:
+                squares[at].moved = !squares[at].moved;
+                faces.SetAnimation(squares[at].id,
+                                   squares[at].moved ? ANIMATION_MIN : NOANIMATION_CAST_SHADOWS);
+                break;
+            default:
+                faces.Remove(squares[at].id);
+                squares.erase(squares.begin() + std::ptrdiff_t(at));
+            }
+        }
+        if (random() % 4 == 0) {
+            faces.UnhideAll();
+            for (Square& square : squares)
+                square.hidden = false;
+        }
+        if (random() % 2)
+            add(int(random() % 100));
+        Update();
+
+        std::map<int, int> expected, found; // triangles by their square
+        for (const Square& square : squares)
+            if (!square.hidden && !square.moved)
+                expected[square.number] = 2;
+        for (const auto& piece : faces.mdata.Pieces())
+            for (size_t i = 0; i < piece.indices->size(); i += 3) {
+                Vector3 corner = piece.vertices->at(piece.indices->at(i));
+                for (size_t k = 1; k < 3; k++)
+                    corner = glm::min(corner, piece.vertices->at(piece.indices->at(i + k)));
+                found[int(corner.x) + 1000 * int(corner.z)]++;
+            }
+        ASSERT_EQ(found, expected) << round;
+    }
 }
 
 TEST_F(MeshColliders, AChangeWhilePreparedDataWaitsSendsThemBack)

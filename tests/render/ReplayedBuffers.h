@@ -27,6 +27,13 @@ public:
     {
         return reinterpret_cast<const PackedTriangle*>(index_words.data())[i];
     }
+    int DrawnTriangles() const // that have a size
+    {
+        int count = 0;
+        for (int i = 0; i < triangle_count; ++i)
+            count += !Triangle(i).IsEmpty();
+        return count;
+    }
     std::uint8_t Border(int i) const
     {
         return reinterpret_cast<const std::uint8_t*>(

@@ -45,6 +45,27 @@ TEST_F(StoredMesh, HoldsEachSideOfTheSquare)
     }
 }
 
+TEST_F(StoredMesh, HoldsNothingOfFacesThatAreGone)
+{
+    constexpr int RED = 10'000, GREY = 4; // faces, by their ids
+    EntityStream faces;
+    faces.Square(1, RED - 4, 0); // alone in its material, and all others behind it
+    for (int i = 0; i < 100; i++)
+        faces.Square(1, 1 + 5 * i);
+    Update({{0, faces}}, {Material({1, 0, 0, 1})});
+    Draw();
+    const auto before = StoreAll();
+    ASSERT_EQ(before.size(), 3u); // red, what all have behind, grey
+    thread->RAddEntities(0, EntityStream().Removing({RED, GREY + 1}), {}, "", {});
+    thread->RFlush(false);
+    Settle();
+    Draw();
+    const auto after = StoreAll();
+    ASSERT_EQ(after.size(), 2u);
+    constexpr size_t SQUARE = 4 * 24 + 6 * 4;
+    EXPECT_EQ(after[0].size(), before[2].size() - SQUARE);
+}
+
 TEST_F(StoredMesh, ThatIsDamagedIsRefusedOrStillFitsTogether)
 {
     Update({{0, EntityStream().Square()}});

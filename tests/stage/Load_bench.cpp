@@ -99,20 +99,26 @@ public:
     struct Traffic { // with the GPU, in bytes
         int64_t sent = 0, read_back = 0;
     };
-    Traffic TrafficOfUpdate(const Content& content, const char* cmd)
+    // Of a change, beyond that of as many frames without one. The least of a few, since texts of
+    // the program itself may have new letters.
+    Traffic TrafficOfUpdates(const std::vector<RawBytes>& changes)
     {
-        Settle();
-        auto frames = [&] {
+        constexpr int64_t MANY = std::numeric_limits<int64_t>::max();
+        Traffic still{MANY, MANY}, with_update{MANY, MANY};
+        auto frames = [&](Traffic& least) {
             constexpr int ENOUGH = 30;
             for (int i = 0; i < ENOUGH; i++)
                 stage.Do(R"({"do":"frames"})");
             const engine::JsonValue counters = stage.Do(R"({"do":"counters"})");
-            return Traffic{int64_t(counters.At("uploaded").Number()),
-                           int64_t(counters.At("read_back").Number())};
+            least = {std::min(least.sent, int64_t(counters.At("uploaded").Number())),
+                     std::min(least.read_back, int64_t(counters.At("read_back").Number()))};
         };
-        const Traffic still = frames();
-        desktop->SendAll(Packed(UpdateOf(content, cmd)));
-        const Traffic with_update = frames();
+        for (const RawBytes& change : changes) {
+            Settle();
+            frames(still);
+            desktop->SendAll(Packed(UpdateOf({{0, change}}, "addentities")));
+            frames(with_update);
+        }
         return {with_update.sent - still.sent, with_update.read_back - still.read_back};
     }
     // That a camera there draws, in all passes.
@@ -305,12 +311,18 @@ static void WorkOfLoadingSquares(benchmark::State& state)
 }
 BENCHMARK(WorkOfLoadingSquares)->Iterations(3)->UseManualTime()->Unit(benchmark::kMillisecond);
 
-// What the GPU gets of a town of so many times so many towns, at full size.
-static void TownAroundThePerson(benchmark::State& state)
+// So many times so many towns, at full size.
+static peers::Model LifeSizeTown(int64_t size)
 {
-    peers::Model town = peers::MakeTown(int(state.range(0)));
+    peers::Model town = peers::MakeTown(int(size));
     constexpr int SCALE = 3; // among the values of "clearmodel"
     town.frames.at(0).record["v"][SCALE] = 1;
+    return town;
+}
+
+static void TownAroundThePerson(benchmark::State& state)
+{
+    const peers::Model town = LifeSizeTown(state.range(0));
     for (auto _ : state) {
         Headset headset;
         auto from_above = [&] { return headset.Triangles("0,900,0", 90, 0); };
@@ -325,21 +337,74 @@ static void TownAroundThePerson(benchmark::State& state)
         headset.Settle();
         state.counters["% drawn in the middle"] =
             100 * (from_the_middle() - room_from_the_middle) / (from_above() - room_from_above);
-
-        // The middle one of a few, since a text of the program itself may have new letters.
-        std::array<Headset::Traffic, 5> edits;
-        for (int i = 0; auto& edit : edits) {
-            EntityStream face;
-            face.Removing({}).Polygon({{0, 5, 0}, {1, 5, 0}, {1, 5, 1}}, {0, 1, 0},
-                                      100'000'000 + 10 * i++);
-            edit = headset.TrafficOfUpdate({{0, face}}, "addentities");
-        }
-        std::ranges::sort(edits, {}, &Headset::Traffic::sent);
-        state.counters["KB sent by an edit"] = double(edits[2].sent) / 1000;
-        state.counters["bytes read back by it"] = double(edits[2].read_back);
     }
 }
 BENCHMARK(TownAroundThePerson)->Arg(1)->Arg(10)->Iterations(1)->Unit(benchmark::kMillisecond);
+
+// A house without a floor, some metres above the town. Each face brings its own edges.
+static EntityStream House(int number, double height, EntityStream stream = {})
+{
+    const double x = 3.0 * number, y = 20, top = y + height;
+    int id = 100'000'000 + 100 * number;
+    auto face = [&](std::vector<Vector3d> corners, const Vector3d& normal) {
+        stream.Polygon(std::move(corners), normal, id);
+        id += 5;
+    };
+    face({{x, top, 0}, {x + 2, top, 0}, {x + 2, top, 2}, {x, top, 2}}, {0, 1, 0});
+    face({{x, y, 0}, {x + 2, y, 0}, {x + 2, top, 0}, {x, top, 0}}, {0, 0, -1});
+    face({{x, y, 2}, {x, top, 2}, {x + 2, top, 2}, {x + 2, y, 2}}, {0, 0, 1});
+    face({{x, y, 0}, {x, top, 0}, {x, top, 2}, {x, y, 2}}, {-1, 0, 0});
+    face({{x + 2, y, 0}, {x + 2, y, 2}, {x + 2, top, 2}, {x + 2, top, 0}}, {1, 0, 0});
+    return stream;
+}
+
+static std::vector<double> IdsOfHouse(int number, int faces)
+{
+    std::vector<double> ids(5 * faces);
+    std::iota(ids.begin(), ids.end(), 100'000'000 + 100 * number);
+    return ids;
+}
+
+// What the GPU gets when one face changes. Faces that were loaded first have the whole town behind
+// them.
+static void EditsInATown(benchmark::State& state)
+{
+    constexpr int TRIES = 5;
+    peers::Model town = LifeSizeTown(state.range(0));
+    for (auto& frame : town.frames)
+        if (frame.record["cmd"] == "setentities" && frame.record["id"] == 0)
+            for (int i = 0; i < 2 * TRIES; i++) {
+                const RawBytes house = House(i, 2);
+                frame.raw.insert(frame.raw.begin(), house.begin(), house.end());
+            }
+    for (auto _ : state) {
+        Headset headset({"--set", "unity_edge_profiles=" + std::to_string(state.range(1))});
+        headset.Load(town.frames);
+        auto measure = [&](const std::string& name, auto edit) {
+            std::vector<RawBytes> edits;
+            for (int i = 0; i < TRIES; i++)
+                edits.push_back(edit(i));
+            const Headset::Traffic traffic = headset.TrafficOfUpdates(edits);
+            state.counters["KB sent, " + name] = double(traffic.sent) / 1000;
+            state.counters["bytes read back, " + name] = double(traffic.read_back);
+        };
+        measure("added", [](int i) {
+            return EntityStream().Removing({}).Polygon({{0, 5, 0}, {1, 5, 0}, {1, 5, 1}}, {0, 1, 0},
+                                                       200'000'000 + 10 * i);
+        });
+        measure("early one removed",
+                [](int i) { return EntityStream().Removing(IdsOfHouse(i, 1)); });
+        measure("early one pulled", [](int i) {
+            return House(TRIES + i, 3, EntityStream().Removing(IdsOfHouse(TRIES + i, 5)));
+        });
+    }
+}
+BENCHMARK(EditsInATown)
+    ->ArgNames({"towns", "outlines"})
+    ->ArgsProduct({{1}, {0, 1}})
+    ->Args({10, 0}) // outlines of so many would take minutes without a graphics card
+    ->Iterations(1)
+    ->Unit(benchmark::kMillisecond);
 
 static void SmallGroupsBesideALargeOne(benchmark::State& state)
 {
