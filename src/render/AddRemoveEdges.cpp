@@ -81,26 +81,28 @@ std::string AddRemoveEdges::DebugAdderInfo(int&) const
 
 void AddRemoveEdges::Done()
 {
-    const std::vector<int> changed = edges.TakeChangedPages();
-    const bool has_buffers = mesh_edges_total >= 0;
-    if (has_buffers && changed.empty() && !last_runs_stale)
+    const int n = edges.Items().Count(), pages = edges.Items().PageCount();
+    const bool too_few = n > mesh_edges_total;
+    if (too_few)
+        edges.ChangeAll();
+    const auto changed = edges.TakeChanged();
+    if (!too_few && changed.empty() && !last_runs_stale)
         return;
     PendingUploads::Batch batch;
-    const int n = edges.Items().Count(), pages = edges.Items().PageCount();
-    page_runs.resize(pages);
-    if (n > mesh_edges_total) {
+    if (too_few) {
         mesh_edges_total = std::max(n + n / 16, 2 * mesh_edges_total + 32);
         batch.Do(UploadJob::Kind::AllocateEdges, mesh_edges_total);
         batch.beside = batch.whole = true;
-        for (int page = 0; page < pages; ++page)
-            SendPage(batch, page);
         if (n == 0) { // one segment without size, so that the buffers never hold garbage
             std::memset(batch.Write(MeshBuffer::Vertices, 0, sizeof(Edge)), 0, sizeof(Edge));
             std::memset(batch.Write(MeshBuffer::EdgeWords, 0, 4), 0, 4);
         }
-    } else {
-        for (int page : changed)
-            SendPage(batch, page);
+    }
+    page_runs.resize(pages);
+    for (int known = -1; const auto& run : changed) {
+        Send(batch, run.first, run.count);
+        if (std::exchange(known, run.Page()) != run.Page())
+            page_runs[run.Page()] = RunsOf(run.Page());
     }
     if (last_runs_stale && n > 0)
         page_runs.back() = RunsOf(pages - 1);
@@ -120,16 +122,14 @@ void AddRemoveEdges::Done()
     pending_actions.Add(std::move(batch));
 }
 
-void AddRemoveEdges::SendPage(PendingUploads::Batch& batch, int page)
+void AddRemoveEdges::Send(PendingUploads::Batch& batch, int first, int count)
 {
-    const auto& source = edges.Items().PageAt(page);
-    int count = edges.Items().CountInPage(page), words = (count + 1) & ~1;
-    std::size_t first = std::size_t(page) * PAGE_SIZE;
+    const auto& source = edges.Items().PageAt(first >> PAGE_SHIFT);
+    const int in_page = first & PAGE_MASK, words = (count + 1) & ~1;
     std::memcpy(batch.Write(MeshBuffer::Vertices, first * sizeof(Edge), count * sizeof(Edge)),
-                source.Column<0>().data(), count * sizeof(Edge));
-    std::memcpy(batch.Write(MeshBuffer::EdgeWords, first * 2, words * 2), source.Column<1>().data(),
-                words * 2);
-    page_runs[page] = RunsOf(page);
+                &source.Column<0>()[in_page], count * sizeof(Edge));
+    std::memcpy(batch.Write(MeshBuffer::EdgeWords, std::size_t(first) * 2, words * 2),
+                &source.Column<1>()[in_page], words * 2);
 }
 
 std::vector<MeshRun> AddRemoveEdges::RunsOf(int page) const

@@ -1,6 +1,6 @@
 #pragma once
-// The buffer of all standalone edges of the model, a dense array of segments. Edges of faces are not here;
-// the face shaders and the high-quality edges draw them from the triangles.
+// The buffer of all standalone edges of the model, a dense array of segments. Edges of faces are
+// not here; the face shaders and the high-quality edges draw them from the triangles.
 //
 // All but MainThreadFlush runs on the geometry thread.
 
@@ -53,6 +53,6 @@ private:
     PendingUploads pending_actions;
     std::atomic<int> sent_edges = 0;
 
-    void SendPage(PendingUploads::Batch& batch, int page);
+    void Send(PendingUploads::Batch& batch, int first, int count); // of one page
     std::vector<MeshRun> RunsOf(int page) const;
 };

@@ -1,7 +1,7 @@
 #pragma once
 // Elements without gaps, so that the GPU draws exactly the first N of them: what goes is replaced
-// by the last one. Each is known by an id, which it keeps. The list notes which of its pages have
-// changed, for only these must be sent.
+// by the last one. Each is known by an id, which it keeps. The list notes in which of its parts
+// something has changed, for only these must be sent.
 
 #include <limits>
 
@@ -39,7 +39,7 @@ public:
         places[id] = OUTSIDE;
         items.SetCountToLowerValue(last);
         if (i != last)
-            changed[i >> PAGE_SHIFT] = true;
+            changed[i / PART] = true;
     }
     void PutBack(int id, const Columns&... values)
     {
@@ -47,9 +47,9 @@ public:
         Set(i, std::index_sequence_for<Columns...>(), values...);
         items.template Item<ID>(i) = id;
         places[id] = i;
-        if (int(changed.size()) < items.PageCount())
-            changed.resize(items.PageCount());
-        changed[i >> PAGE_SHIFT] = true;
+        if (int(changed.size()) <= i / PART)
+            changed.resize(i / PART + 1);
+        changed[i / PART] = true;
     }
     bool IsInside(int id) const { return places[id] != OUTSIDE; }
 
@@ -61,30 +61,41 @@ public:
     template <int C>
     auto& Change(int id)
     {
-        changed[places[id] >> PAGE_SHIFT] = true;
+        changed[places[id] / PART] = true;
         return items.template Item<C>(places[id]);
     }
 
     const PagedList<Columns..., int>& Items() const { return items; }
-    // Pages that have changed since the last call, those behind the end left out.
-    std::vector<int> TakeChangedPages()
+    struct Run { // of elements in one page
+        int first, count;
+        int Page() const { return first >> PAGE_SHIFT; }
+    };
+    std::vector<Run> TakeChanged() // since the last call; what lay behind the end is left out
     {
-        std::vector<int> pages;
-        for (int page = 0; page < items.PageCount(); ++page)
-            if (changed[page])
-                pages.push_back(page);
-        changed.assign(items.PageCount(), false);
-        return pages;
+        std::vector<Run> runs;
+        const int end = items.Count();
+        for (int first = 0; first < end; first += PART) {
+            if (!changed[first / PART])
+                continue;
+            if (runs.empty() || runs.back().first + runs.back().count < first ||
+                runs.back().Page() != first >> PAGE_SHIFT)
+                runs.push_back({first, 0});
+            runs.back().count += std::min(PART, end - first);
+        }
+        changed.assign((end + PART - 1) / PART, false);
+        return runs;
     }
+    void ChangeAll() { changed.assign(changed.size(), true); } // as TakeChanged will see it
 
 private:
     static constexpr int ID = sizeof...(Columns);
+    static constexpr int PART = 256; // elements; a page has many
     static constexpr int OUTSIDE = std::numeric_limits<int>::min();
 
     PagedList<Columns..., int> items; // the last column: their ids
     std::vector<int> places{0};       // by id; of a free one, the next free id
     int free_id = 0;                  // 0: none
-    std::vector<bool> changed;        // by page
+    std::vector<bool> changed;        // by part
 
     template <std::size_t... C>
     void Set(int i, std::index_sequence<C...>, const Columns&... values)

@@ -2,7 +2,6 @@
 
 #include "engine/frame/Log.h"
 #include "geometry/EdgeStyle.h"
-#include <numeric>
 
 using namespace engine;
 
@@ -15,21 +14,21 @@ constexpr int MOST_SELECTED = (128 << 20) / sizeof(ProfileEdge); // a kernel wri
 template <class T>
 void Send(DenseList<T>& list, int count, Owned<GpuBuffer>& buffer, int room)
 {
-    std::vector<int> pages = list.TakeChangedPages();
     if (room == 0) {
+        list.TakeChanged();
         buffer = {};
         return;
     }
     if (!buffer.Get() || buffer->Count() < room) {
         buffer = Owned<GpuBuffer>(
             GpuBuffer::Create((room + 128) / 4 * 5, sizeof(T), STORAGE | UNCLEARED));
-        pages.resize(list.Items().PageCount());
-        std::iota(pages.begin(), pages.end(), 0);
+        list.ChangeAll();
     }
-    for (int page : pages)
-        if (const int first = page * PAGE_SIZE; first < count)
-            buffer->Write(list.Items().PageAt(page).template Column<0>().data(), first,
-                          std::min(count - first, PAGE_SIZE));
+    for (const auto& run : list.TakeChanged())
+        if (run.first < count)
+            buffer->Write(
+                &list.Items().PageAt(run.Page()).template Column<0>()[run.first & PAGE_MASK],
+                run.first, std::min(count - run.first, run.count));
 }
 
 } // namespace

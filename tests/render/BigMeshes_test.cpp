@@ -478,6 +478,25 @@ TEST(AddRemoveEdges, DrawsWhatAPlainListSaysAfterRandomChanges)
     }
 }
 
+TEST(AddRemoveEdges, SendAsMuchForAChangeInASmallModelAsInALargeOne)
+{
+    auto sent = [](int count) {
+        AddRemoveEdges edges;
+        std::vector<int> ids;
+        for (int i = 0; i < count; ++i)
+            ids.push_back(edges.AddEdge(Vector3(i, 0, 0), Vector3(i, 1, 0), EdgeColor::Black));
+        ReplayedBuffers gpu;
+        edges.Done();
+        gpu.Flush(edges);
+        gpu.bytes_written = 0;
+        edges.Remove(ids[3]);
+        edges.Done();
+        gpu.Flush(edges);
+        return gpu.bytes_written;
+    };
+    EXPECT_EQ(sent(1000), sent(100'000));
+}
+
 // ------------------------------------------------------------------ pairs of materials
 
 TEST(MaterialPairs, FindAMeshOfTheirKind)
