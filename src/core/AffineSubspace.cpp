@@ -31,6 +31,15 @@ Vector3d Zero(const Vector3d& p, const Vector3d& step, double s1, double s2)
 
 // ---- All subspaces
 
+const AffineSpace::Plane* AffineSubspace::IfPlane() const
+{
+    return dynamic_cast<const AffineSpace::Plane*>(this);
+}
+const Line* AffineSubspace::IfLine() const
+{
+    return dynamic_cast<const Line*>(this);
+}
+
 double AffineSubspace::AbsoluteDistanceToPoint(const Vector3d& p) const
 {
     return Vector3d::Distance(p, ProjectPointInside(p));

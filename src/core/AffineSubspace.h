@@ -14,6 +14,7 @@
 class AffineSubspace;
 using Subspace = std::shared_ptr<const AffineSubspace>;
 
+class Line;
 namespace AffineSpace {
 class Plane;
 }
@@ -29,6 +30,8 @@ public:
     virtual ~AffineSubspace() = default;
     virtual int Dimension() const = 0;
     virtual std::string_view KindName() const = 0; // "plane"
+    const AffineSpace::Plane* IfPlane() const;     // null for anything else
+    const Line* IfLine() const;                    // likewise
     // What people see: "Z axis" for the vertical, since the desktop's Z points up.
     virtual std::string_view AxisOrPlaneName() const { return KindName(); }
 

@@ -186,7 +186,7 @@ std::optional<T_Note::Start> T_Note::HoverWithLaser(Controller& ctrl, Color colo
     const Color light = IsEraser(color) ? Color{1, 1, 1, 1} : color;
     const LaserFinder::Hit hit = LaserFinder::RayTrace(ctrl);
     const Subspace subspace = hit.closest ? hit.closest->GetSubspace() : nullptr;
-    const auto* plane = dynamic_cast<const AffineSpace::Plane*>(subspace.get());
+    const auto* plane = subspace ? subspace->IfPlane() : nullptr;
     if (!plane) {
         const Vector3 in_room = LaserFinder::RayDirection(ctrl) * LaserFinder::MISS_RAY_DISTANCE;
         const float miss = glm::length(model().transform->VectorToLocal(in_room));

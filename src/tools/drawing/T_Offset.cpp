@@ -55,9 +55,9 @@ T_Offset::Source T_Offset::FindSource(Controller& ctrl)
         return FromSelection(ctrl);
     const Pick closest = FindClosest(ctrl, SnapCodes::ONLY_FACE | SnapCodes::ACCEPT_SUBGROUP);
     AlignmentHapticFeedback(*closest, ctrl, true);
-    if (std::dynamic_pointer_cast<Selection::SelectOnFace>(closest))
+    if (closest->IfFace())
         return {.outline = FromFace(ctrl, closest, closest->GetPoint())};
-    if (std::dynamic_pointer_cast<Selection::SelectGroup>(closest))
+    if (closest->IfGroup())
         return {.refusal = "can't offset" + closest->GetText(" ")};
     return {.refusal = SelectedShape::Refusal("offset")};
 }
@@ -103,7 +103,7 @@ T_Offset::Source T_Offset::FromEdges(std::vector<SymEdge> edges)
     const Subspace common = AffineSubspace::UnionOfPoints(ends);
     if (common->Dimension() == 3)
         return {.refusal = "selected edges are not coplanar"};
-    const auto plane = std::dynamic_pointer_cast<const AffineSpace::Plane>(common);
+    const auto plane = common->IfPlane();
     if (!plane)
         return {.refusal = NEITHER_FACE_NOR_EDGES};
     if (!OrderAsPath(edges))

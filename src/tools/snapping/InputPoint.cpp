@@ -261,7 +261,7 @@ InputPoint::EInputPointGuide InputPoint::TryRemoteAlign(const Vector3d& v,
     }
     if (auto on_face = item->IfFace()) {
         const Subspace plane = matrix ? on_face->plane.Transform(*matrix) : on_face->plane.Shared();
-        if (auto placed = std::dynamic_pointer_cast<const AffineSpace::Plane>(plane))
+        if (auto placed = plane->IfPlane())
             return TryRemoteAlign(placed->normal, v, *v_origin, aasubspace);
     }
     return None;
@@ -329,7 +329,7 @@ bool InputPoint::ContainsInputPoint(const InputPoint& other) const
         return false;
     if (position_subspace->Dimension() == other.position_subspace->Dimension())
         return true;
-    auto line = dynamic_cast<const Line*>(position_subspace.get());
+    auto line = position_subspace->IfLine();
     return line && ParallelToAny(line->axis, std::span(Axes()).first(3));
 }
 

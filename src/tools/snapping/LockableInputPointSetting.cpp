@@ -240,17 +240,17 @@ bool SelectLocked::AcceptLaserFinder(const Controller& ctrl)
     const Vector3d ray(f_ray);
 
     Vector3d hit;
-    if (auto plane = dynamic_cast<const AffineSpace::Plane*>(lock.get())) {
+    if (auto plane = lock->IfPlane()) {
         const double here = plane->SignedDistanceToPoint(from);
         const double there = plane->SignedDistanceToPoint(from + ray);
         if ((here >= 0 && there >= 0.999 * here) || (here <= 0 && there <= 0.999 * here))
             return false;
         hit = from + ray * (here / (here - there));
-    } else if (auto line = dynamic_cast<const Line*>(lock.get())) {
+    } else if (auto line = lock->IfLine()) {
         // Where the line meets the plane that stands on the ray, at right angles to the plane
         // through the line and the hand.
         const Subspace both = line->UnionPoint(from);
-        auto through_hand = dynamic_cast<const AffineSpace::Plane*>(both.get());
+        auto through_hand = both->IfPlane();
         const Vector3d direction = ray.normalized();
         if (!through_hand)
             return false;

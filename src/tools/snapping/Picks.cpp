@@ -533,8 +533,7 @@ int Picks::SelectGroup::GetSnatchIcon(Quaternion& rotation) const
     if (auto edge = item_select->IfEdge())
         rotation = LookAlong(matrix.MultiplyPoint(edge->p2) - matrix.MultiplyPoint(edge->p1));
     else if (auto on_face = item_select->IfFace())
-        if (auto plane = std::dynamic_pointer_cast<const AffineSpace::Plane>(
-                on_face->plane.Transform(matrix)))
+        if (const Subspace there = on_face->plane.Transform(matrix); auto plane = there->IfPlane())
             rotation = LookAlong(plane->normal);
     return code | SnapCodes::_SN_IN_GROUP;
 }

@@ -435,11 +435,11 @@ Quaternion SnappingTool::GetRotConstrained(const Controller& controller,
     const Quaternion own = GetRot(controller);
     const Vector3 up = own * Vector3(0, 1, 0);
     Vector3 forward = own * Vector3(0, 0, 1);
-    if (auto plane = dynamic_cast<const AffineSpace::Plane*>(&subspace)) {
+    if (auto plane = subspace.IfPlane()) {
         const Vector3 normal(plane->normal);
         return Look(glm::dot(normal, forward) < 0 ? -normal : normal, up);
     }
-    if (auto line = dynamic_cast<const Line*>(&subspace)) {
+    if (auto line = subspace.IfLine()) {
         const Vector3 axis(line->axis);
         if (glm::dot(axis, axis) > std::numeric_limits<float>::epsilon())
             forward -= axis * (glm::dot(forward, axis) / glm::dot(axis, axis));

@@ -27,8 +27,8 @@ std::optional<Vector3d> FindHinge(const MovedPart& part)
                    moving_space = AffineSubspace::UnionOfPoints(moving);
     if (fixed_space->Dimension() > 1 || moving_space->Dimension() > 1)
         return std::nullopt;
-    const auto* fixed_line = dynamic_cast<const Line*>(fixed_space.get());
-    const auto* moving_line = dynamic_cast<const Line*>(moving_space.get());
+    const auto* fixed_line = fixed_space->IfLine();
+    const auto* moving_line = moving_space->IfLine();
     if (!fixed_line && !moving_line)
         return std::nullopt;
     if (fixed_line && moving_line &&

@@ -212,8 +212,7 @@ bool T_Smoove::StartSculpting(Controller& ctrl, const Pick& closest, bool select
         return false;
     auto guide = std::make_shared<InputPoint>();
     const Subspace where = closest->GetSubspace();
-    if (const auto* plane = dynamic_cast<const AffineSpace::Plane*>(where.get());
-        plane && !selected)
+    if (const auto* plane = where->IfPlane(); plane && !selected)
         guide->SetPositionWithForcedLineDirection(source, plane->normal);
     else
         guide->SetPosition(source);
