@@ -25,3 +25,26 @@ public:
 private:
     engine::Ref<engine::SceneObject> hidden; // none: it was inactive
 };
+
+// ── Looking through all scenes ──
+
+std::vector<engine::Ref<engine::SceneObject>> GetRootGameObjectsAllScenes();
+// By path, active or not; throws when there is none.
+engine::Ref<engine::SceneObject> FindPossiblyInactive(std::string_view path_in_scene);
+template <class T>
+std::vector<engine::Ref<T>> FindPossiblyInactiveObjectsOfType()
+{
+    std::vector<engine::Ref<T>> all;
+    for (auto& root : GetRootGameObjectsAllScenes())
+        for (auto& found : root->template Below<T>(true))
+            all.push_back(found);
+    return all;
+}
+
+// ── Thin lines for looking into a fault ──
+
+// They last until the next update of the controllers.
+void DrawLine(engine::Vector3 from, engine::Vector3 to);
+void DrawLine(engine::Vector3 from, engine::Vector3 to, engine::Color color);
+engine::Ref<engine::SceneObject> MakeLine(engine::Vector3 from, engine::Vector3 to);
+void RemoveDrawings();

@@ -1,5 +1,6 @@
 #include "navigation/PlayAreaSize.h"
 
+#include "core/ObjectHelpers.h"
 #include "core/SceneLoader.h"
 #include "core/Timed.h"
 #include "engine/ui/Canvas.h"
@@ -27,7 +28,7 @@ Task PlayAreaSize::Wait(Ref<PlayAreaSize> self)
 {
     constexpr double ASK_EACH = 0.11, WARN_AFTER = 3.5, WARN_EACH = 3; // seconds
     constexpr float SMALLEST = 0.1f, LARGEST = 100;                    // metres
-    const auto floor = Pelmora::FindPossiblyInactive("Fixed Geometry/PlayAreaFloor");
+    const auto floor = FindPossiblyInactive("Fixed Geometry/PlayAreaFloor");
     Timed::Time warn_at = Timed::time() + WARN_AFTER;
     Vector2 half;
     while (!Pelmora::TryGetPlayAreaSize(half) || !(half.x > 0) || !(half.y > 0)) {

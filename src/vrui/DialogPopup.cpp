@@ -1,5 +1,6 @@
 // A world-space dialog as a popup at a hand, its widgets by name, and the keyboard below it.
 
+#include "core/ObjectHelpers.h"
 #include "core/RunState.h"
 #include "vrui/Dialog.h"
 #include "vrui/KeyboardVRInput.h"
@@ -46,9 +47,7 @@ Ref<Dialog> Dialog::MakePopup(Controller& controller, Ref<Object> requester)
 Ref<Dialog> Dialog::MakePopup(const std::string& name_in_scene, Controller& controller,
                               Ref<Object> requester)
 {
-    return Pelmora::FindPossiblyInactive(name_in_scene)
-        ->Get<Dialog>()
-        ->MakePopup(controller, requester);
+    return FindPossiblyInactive(name_in_scene)->Get<Dialog>()->MakePopup(controller, requester);
 }
 
 void Dialog::DoShowPopup(Controller& controller)

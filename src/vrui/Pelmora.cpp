@@ -1,5 +1,6 @@
 #include "vrui/Pelmora.h"
 
+#include "core/ObjectHelpers.h"
 #include "core/RunState.h"
 #include "engine/scene/Template.h"
 #include "engine/xr/Xr.h"
@@ -11,7 +12,6 @@ namespace {
 
 struct State {
     std::unique_ptr<PelmoraVRManager> manager;
-    Ref<SceneObject> drawings; // parent of this frame's debug lines
     bool controllers_ready = false;
     Ref<SceneObject> left_controller, right_controller;
     Controllers controllers;
@@ -114,68 +114,4 @@ bool Pelmora::TryGetPlayAreaSize(Vector2& size)
 std::optional<std::string> Pelmora::GetStartupErrorMessage()
 {
     return GetPelmoraVRManager().GetStartupErrorMessage();
-}
-
-std::vector<Ref<SceneObject>> Pelmora::GetRootGameObjectsAllScenes()
-{
-    std::vector<Ref<SceneObject>> roots;
-    for (int i = 0; i < Scenes::Count(); ++i)
-        for (auto& root : Scenes::At(i).Roots())
-            roots.push_back(root);
-    return roots;
-}
-
-Ref<SceneObject> Pelmora::FindPossiblyInactive(std::string_view path_in_scene)
-{
-    Ref<SceneObject> found;
-    bool first = true;
-    for (size_t at = 0; at < path_in_scene.size();) {
-        size_t end = std::min(path_in_scene.find('/', at), path_in_scene.size());
-        std::string_view part = path_in_scene.substr(at, end - at);
-        at = end + 1;
-        if (part.empty())
-            continue;
-        Ref<SceneObject> next;
-        if (first) {
-            for (auto& root : GetRootGameObjectsAllScenes())
-                if (!next && root->name == part)
-                    next = root;
-        } else if (auto child = found->transform->Find(part)) {
-            next = child->object;
-        }
-        if (!next)
-            throw std::runtime_error("gameobject not found: '" + std::string(path_in_scene) + "'");
-        found = next;
-        first = false;
-    }
-    if (!found)
-        throw std::runtime_error("gameobject not found: '" + std::string(path_in_scene) + "'");
-    return found;
-}
-
-void Pelmora::DrawLine(Vector3 from, Vector3 to)
-{
-    MakeLine(from, to);
-}
-void Pelmora::DrawLine(Vector3 from, Vector3 to, Color color)
-{
-    Properties block;
-    block.Set("_Color", color);
-    MakeLine(from, to)->Get<Renderer>()->SetBlock(block);
-}
-Ref<SceneObject> Pelmora::MakeLine(Vector3 from, Vector3 to)
-{
-    if (!state->drawings)
-        state->drawings = SceneObject::Create("PelmoraUI drawings");
-    auto line = SceneObject::Create("Line", state->drawings->transform);
-    line->Add<MeshHolder>()->mesh = Resource<Mesh>("Cube");
-    line->Add<MeshRenderer>()->materials = {Resource<Material>("Unlit")};
-    line->transform->SetPosition((from + to) * 0.5f);
-    line->transform->SetRotation(Look(to - from));
-    line->transform->SetLocalScale({0.005f, 0.005f, glm::distance(from, to)});
-    return line;
-}
-void Pelmora::RemoveDrawings()
-{
-    Destroy(std::exchange(state->drawings, {}));
 }

@@ -3,7 +3,6 @@
 // at the first request. Main thread only.
 
 #include <memory>
-#include <string_view>
 
 #include "vrui/PelmoraVRManager.h"
 
@@ -19,25 +18,6 @@ struct Pelmora {
     static void FadeToColor(engine::Color color, float time);
     static bool TryGetPlayAreaSize(engine::Vector2& size); // half the width and depth, in metres
     static std::optional<std::string> GetStartupErrorMessage();
-
-    static std::vector<engine::Ref<engine::SceneObject>> GetRootGameObjectsAllScenes();
-    // By path, active or not; throws when there is none.
-    static engine::Ref<engine::SceneObject> FindPossiblyInactive(std::string_view path_in_scene);
-    template <class T>
-    static std::vector<engine::Ref<T>> FindPossiblyInactiveObjectsOfType()
-    {
-        std::vector<engine::Ref<T>> all;
-        for (auto& root : GetRootGameObjectsAllScenes())
-            for (auto& found : root->template Below<T>(true))
-                all.push_back(found);
-        return all;
-    }
-
-    // Thin lines for looking into a fault; they last until the next update of the controllers.
-    static void DrawLine(engine::Vector3 from, engine::Vector3 to);
-    static void DrawLine(engine::Vector3 from, engine::Vector3 to, engine::Color color);
-    static engine::Ref<engine::SceneObject> MakeLine(engine::Vector3 from, engine::Vector3 to);
-    static void RemoveDrawings();
 
     static void _EnsureStarted();
     static void InitControllers();

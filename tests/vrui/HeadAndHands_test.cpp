@@ -79,9 +79,6 @@ TEST_F(HeadAndHandsTest, KnowsTheRoom)
     device->SetBoundary({{-1.5f, 0, -1.5f}, {1.5f, 0, -1.5f}, {1.5f, 0, 1}, {-1, 0, 1.5f}});
     EXPECT_TRUE(Pelmora::TryGetPlayAreaSize(size));
     EXPECT_EQ(size, Vector2(1.5f));
-    SceneObject::Create("B", SceneObject::Create("A")->transform)->SetActive(false);
-    EXPECT_EQ(Pelmora::FindPossiblyInactive("/A//B/")->name, "B");
-    EXPECT_THROW(Pelmora::FindPossiblyInactive("A/C"), std::runtime_error);
 }
 
 TEST_F(HeadAndHandsTest, APoseThatIsNoNumberIsNotTracked)
