@@ -2,15 +2,15 @@
 // Reads the head and the hands from the device, whichever it is. The layers above talk to Pelmora
 // and to the two Controllers only.
 
-#include <array>
 #include <deque>
 #include <memory>
 #include <optional>
 #include <string>
 #include <vector>
 
-#include "core/Timed.h"
 #include "engine/gpu/Camera.h"
+#include "vrui/ComponentColors.h"
+#include "vrui/ManualScreenFade.h"
 
 class Controller;
 enum class ControllerModel {
@@ -22,43 +22,6 @@ enum class ControllerModel {
     PicoNeo3 = 8,
     NoVRFound = 98,
     Other = 99
-};
-
-// The colours of one controller model's parts. The model's material reads them as "_Components" and
-// carries the shader tag "ControllerComponents" = "1".
-class ComponentColors {
-public:
-    static constexpr int SLOTS = 16;
-    void SetComponentColor(int slot, engine::Color linear); // the alpha isn't kept
-    void ApplyTo(engine::Ref<engine::Transform> controller);
-
-private:
-    std::vector<engine::Vector4> cols_gamma_corrected; // empty until a colour is set
-    bool modified = false;
-    engine::Ref<engine::Renderer> rend;
-};
-
-// A coloured quad over the whole view.
-class ManualScreenFade {
-public:
-    ManualScreenFade();
-    ~ManualScreenFade();
-    void FadeToColor(const std::vector<engine::Ref<engine::Camera>>& cameras, engine::Color color,
-                     float time);
-
-private:
-    void FadingPreCull(engine::Camera& camera);
-    engine::Ref<engine::Transform>
-        screen_fade_transform; // inactive: only the command buffer draws it
-    engine::Owned<engine::Material> screen_fade_material;
-    engine::Owned<engine::CommandBuffer> screen_fade_cmdbuf;
-    engine::Color shown{0, 0, 0, 0}, screen_fade_src_color{0, 0, 0, 0},
-        screen_fade_target_color{0, 0, 0, 0};
-    Timed::Time screen_fade_start_time;
-    float screen_fade_delay = 0;
-    std::vector<engine::Ref<engine::Camera>> screen_fade_cameras; // empty: no fade
-    std::optional<uint64_t> listening;
-    int last_frame_count = -1;
 };
 
 class PelmoraVRManager {
