@@ -40,8 +40,10 @@ const Prop ENABLE_SHADOWS{"MVSMEnableShadows"}, DARKER_AREAS{"MVSMDarkerAreas"};
 const Prop REV_LIGHT_DIRECTION{"MRevLightDirection"}, AMBIENT{"MAmbientLightingFactors"};
 } // namespace prop
 
+} // namespace
+
 // What one rebuild draws, sorted by when; equal keys keep the order of the meshes.
-class Actions {
+class ZozeRevezu::State::Actions {
 public:
     static constexpr int EARLY_DEPTH = -20, RESTORE_TARGETS = -15, OPAQUE_TWO_SIDED = -10,
                          OTHER_OPAQUE = -9, RELEASE_TARGETS = -5, TRANSPARENT_EDGES = -1,
@@ -58,6 +60,8 @@ public:
 private:
     std::vector<std::pair<int, std::function<void()>>> actions;
 };
+
+namespace {
 
 int Samples()
 {
@@ -97,7 +101,8 @@ void KeepDepthTexture(CommandBuffer& opaque)
 }
 
 // Distances at half the size, and where around a pixel to look for what darkens it.
-void SetupFastSSAO(CommandBuffer& opaque, float strength, bool with_depth_texture, Actions& actions)
+void SetupFastSSAO(CommandBuffer& opaque, float strength, bool with_depth_texture,
+                   ZozeRevezu::State::Actions& actions)
 {
     if (strength <= 0) {
         opaque.Set(prop::SSAO_INFO, Vector4(0));
@@ -123,6 +128,7 @@ void SetupFastSSAO(CommandBuffer& opaque, float strength, bool with_depth_textur
         }
     opaque.Set(prop::SSAO_SAMPLES, samples);
 
+    using Actions = ZozeRevezu::State::Actions;
     actions.Add(Actions::RESTORE_TARGETS, [&opaque, with_depth_texture] {
         if (with_depth_texture)
             opaque.SetTargets({CAMERA_TARGET, prop::DEPTH_TEXTURE}, CAMERA_TARGET);
@@ -197,24 +203,69 @@ void ZozeRevezu::State::FindPasses(ZozeRevezu& owner)
 void ZozeRevezu::State::BuildCommandBuffers(ZozeRevezu& owner, const Matrix4x4& matrix)
 {
     cmdbufs_matrix = matrix;
-    unsigned opts = edge_style.opts;
     CommandBuffer& opaque = *cmdbuf_opaque.Get();
-    CommandBuffer& transparent = *cmdbuf_transparent.Get();
-    CommandBuffer& pseudoopaque = *cmdbuf_pseudoopaque.Get();
-    for (CommandBuffer* commands : {&opaque, &transparent, &pseudoopaque}) {
+    StartCommandBuffers(owner);
+    SetEdgeLook(owner);
+    PassthroughMeshObj::DrawPassthroughMesh(*cmdbuf_transparent.Get());
+    const unsigned opts = edge_style.opts;
+    const bool hq_edges = opts & EdgeStyle::DrawHQEdges;
+    if (hq_edges)
+        hqedgesbuilder->Setup();
+
+    animated_reach = FindAnimatedReach();
+    animated_reach.extents *= 1.25f; // they go on
+    Actions actions;
+    if (write_depth_texture)
+        KeepDepthTexture(opaque);
+    SetupFastSSAO(opaque, fastssao, write_depth_texture, actions);
+    LightFaces();
+
+    for (const auto& each : drawn) {
+        DrawnMesh& mesh = *each;
+        if (!mesh.nonempty)
+            continue;
+        mesh.within = WhereDrawn(mesh);
+        mesh.parts = PartsOf(mesh);
+        if (mesh.IsEdges()) {
+            actions.Add(Actions::EDGES,
+                        [&, opts] { DrawStandaloneEdges(owner, mesh, opts, matrix); });
+            continue;
+        }
+        const bool as_pseudoopaque = passes[mesh.Kind()].pseudo_opaque && pseudo_opaque_alpha < 1;
+        if (as_pseudoopaque)
+            AddPseudoOpaqueFaces(mesh, matrix, actions);
+        else
+            AddFaces(owner, mesh, matrix, actions);
+        if (hq_edges)
+            hqedgesbuilder->Add(mesh, as_pseudoopaque);
+    }
+    actions.Run();
+
+    if (hq_edges)
+        hqedgesbuilder->Flush(owner, *this, matrix);
+    if (edges_profile)
+        edges_profile->Render(opaque, owner.profileEdgeMaterial, opts, matrix);
+}
+
+// Empty, but for the settings that all draws share.
+void ZozeRevezu::State::StartCommandBuffers(ZozeRevezu& owner)
+{
+    for (const Ref<CommandBuffer>& commands :
+         {cmdbuf_opaque.Get(), cmdbuf_transparent.Get(), cmdbuf_pseudoopaque.Get()}) {
         commands->Clear();
-        commands->SetKeyword(kw::SHOW_EDGES, opts & EdgeStyle::DrawEdgesOnFaces);
+        commands->SetKeyword(kw::SHOW_EDGES, edge_style.opts & EdgeStyle::DrawEdgesOnFaces);
         commands->SetKeyword(kw::HIGH_QUALITY, high_quality);
         commands->Set(prop::EDGE_WIDTH, edge_style.AsKey());
         commands->Set(prop::ALTERNATE_COLOR, LinearColor(owner.alternateStemColor).linear);
         commands->SetConstants(prop::SHARED, gb_small_shared_stuff.Get(), 0,
                                SharedTable::SIZE * 16);
     }
-    PassthroughMeshObj::DrawPassthroughMesh(transparent);
-    bool hq_edges = opts & EdgeStyle::DrawHQEdges;
-    if (hq_edges)
-        hqedgesbuilder->Setup();
+}
 
+void ZozeRevezu::State::SetEdgeLook(ZozeRevezu& owner)
+{
+    const unsigned opts = edge_style.opts;
+    CommandBuffer& opaque = *cmdbuf_opaque.Get();
     opaque.SetKeyword(kw::EDGE_COLORS, opts & EdgeStyle::ColoredEdges);
     auto colors = EdgeColorsArray();
     colors[int(EdgeColor::Alternate)] = LinearColor(owner.alternateStemColor).linear;
@@ -225,7 +276,7 @@ void ZozeRevezu::State::BuildCommandBuffers(ZozeRevezu& owner, const Matrix4x4& 
         if (!gb_edge_colors.Get())
             gb_edge_colors = Owned<GpuBuffer>(GpuBuffer::Create(count, stride, CONSTANT));
         gb_edge_colors->Write(colors.data(), 0, count);
-        for (CommandBuffer* commands : {&opaque, &pseudoopaque})
+        for (const Ref<CommandBuffer>& commands : {cmdbuf_opaque.Get(), cmdbuf_pseudoopaque.Get()})
             commands->SetConstants(prop::EDGE_COLORS_ARRAY, gb_edge_colors.Get(), 0,
                                    count * stride);
     } else
@@ -234,107 +285,94 @@ void ZozeRevezu::State::BuildCommandBuffers(ZozeRevezu& owner, const Matrix4x4& 
         float height = TheDevice().Present() ? float(TheDevice().EyeTarget().height) : 1920;
         opaque.Set(prop::EXTRA_THICKNESS, std::min(height / 1920, 1.0f));
     }
+}
 
-    std::array<float, 27> probe{};
-    Vector4 light(0);
-    if (high_quality) {
-        probe = MLightProbeUtility::GetSphericalHarmonicsL2({0, 1, 0}, light_probe_factor);
-        if (Ref<Light> sun = GetMainLight())
-            light = LinearColor(sun->color).linear * sun->intensity;
-    }
-
-    animated_reach = FindAnimatedReach();
-    animated_reach.extents *= 1.25f; // they go on
-    Actions actions;
-    if (write_depth_texture)
-        KeepDepthTexture(opaque);
-    SetupFastSSAO(opaque, fastssao, write_depth_texture, actions);
-
-    if (update_light_direction && !high_quality) { // which lights each pixel by itself
-        for (const auto& mesh : drawn)
-            if (mesh->nonempty && !mesh->IsEdges())
-                ldr->Recompute(mesh->buffers, light_direction);
+// In high quality each pixel is lit by itself; otherwise each face keeps how light it is.
+void ZozeRevezu::State::LightFaces()
+{
+    if (!high_quality) {
+        if (update_light_direction)
+            for (const auto& mesh : drawn)
+                if (mesh->nonempty && !mesh->IsEdges())
+                    ldr->Recompute(mesh->buffers, light_direction);
         update_light_direction = false;
+        return;
     }
+    const auto probe = MLightProbeUtility::GetSphericalHarmonicsL2({0, 1, 0}, light_probe_factor);
+    Vector4 light(0);
+    if (Ref<Light> sun = GetMainLight())
+        light = LinearColor(sun->color).linear * sun->intensity;
+    for (const auto& mesh : drawn)
+        if (mesh->nonempty && !mesh->IsEdges()) {
+            MLightProbeUtility::SetSHCoefficients(probe, mesh->mpb);
+            mesh->mpb.Set(prop::LIGHT_COLOR, light);
+        }
+}
 
-    for (const auto& each : drawn) {
-        DrawnMesh& mesh = *each;
-        if (!mesh.nonempty)
-            continue;
-        const bool animated = !mesh.buffers.moving.empty();
-        mesh.within = WhereDrawn(mesh, animated);
-        mesh.parts = PartsOf(mesh);
-        if (mesh.IsEdges()) {
-            actions.Add(Actions::EDGES,
-                        [&, opts] { DrawStandaloneEdges(owner, mesh, opts, matrix); });
-            continue;
-        }
-        if (high_quality) {
-            MLightProbeUtility::SetSHCoefficients(probe, mesh.mpb);
-            mesh.mpb.Set(prop::LIGHT_COLOR, light);
-        }
-        auto draw = [&, animated](CommandBuffer& commands, Ref<Material> material, int pass) {
-            commands.SetKeyword(kw::ANIM_NO_BRANCH, !animated);
-            DrawParts(commands, mesh.buffers.mesh.Get(), mesh.parts, matrix, material, pass,
-                      mesh.mpb);
-        };
+static void DrawFaces(CommandBuffer& commands, const DrawnMesh& mesh, const Matrix4x4& matrix,
+                      Ref<Material> material, int pass)
+{
+    commands.SetKeyword(kw::ANIM_NO_BRANCH, mesh.buffers.moving.empty());
+    DrawParts(commands, mesh.buffers.mesh.Get(), mesh.parts, matrix, material, pass, mesh.mpb);
+}
 
-        int kind = mesh.Kind();
-        KindPasses how = passes[kind];
-        Ref<Material> material_o = mesh.rendering_material_o;
-        Ref<Material> material_t = mesh.rendering_material_t;
-        bool as_pseudoopaque = how.pseudo_opaque && pseudo_opaque_alpha < 1;
-        if (as_pseudoopaque && pseudo_opaque_alpha > 0) {
-            if (how.pseudo_depth >= 0)
-                actions.Add(kind + Actions::PSEUDO_DEPTH, [=, &pseudoopaque] {
-                    draw(pseudoopaque, material_t, how.pseudo_depth);
-                });
-            actions.Add(kind + Actions::PSEUDO_COLOR, [=, this, &pseudoopaque] {
-                pseudoopaque.Set(prop::FIX_ALPHA, pseudo_opaque_alpha);
-                draw(pseudoopaque, material_t, how.transparent);
-            });
-        }
-        if (!as_pseudoopaque) {
-            if (how.pseudo_opaque) { // at full alpha they are what they pretend to be
-                int plain = kind - int(TransparentSides::PseudoOpaque);
-                how = passes[plain];
-                material_o = Culling(owner.faceOpaqueMaterial, plain == 1 ? 2 : 0);
-                material_t = Culling(owner.faceTransparentMaterial, plain == 1 ? 1 : 0);
-            }
-            if (how.early_depth >= 0 && fastssao > 0) {
-                Ref<Material> material =
-                    how.passthrough ? PassthroughDepth(owner)
-                                    : Culling(owner.faceEarlyDepthMaterial, how.early_cull);
-                actions.Add(Actions::EARLY_DEPTH,
-                            [=, &opaque] { draw(opaque, material, how.early_depth); });
-            }
-            if (how.opaque >= 0)
-                actions.Add(how.opaque == passes[0].opaque ? Actions::OPAQUE_TWO_SIDED
-                                                           : Actions::OTHER_OPAQUE,
-                            [=, &opaque] { draw(opaque, material_o, how.opaque); });
-            if (how.transparent >= 0 && (opts & EdgeStyle::DrawEdgesOnFaces))
-                actions.Add(Actions::TRANSPARENT_EDGES, [=, this, &transparent] {
-                    draw(transparent, material_t, transparent_edges);
-                });
-            // What is cut out hides glass behind it by its depth, and comes before glass in front.
-            const bool is_cut_out = kind == int(TransparentSides::OpaqueCutout) ||
-                                    kind == int(TransparentSides::TransparentCutout) ||
-                                    kind == int(TransparentSides::CutoutCutout);
-            if (how.transparent >= 0)
-                actions.Add(Actions::TRANSPARENT + (is_cut_out ? 0 : kind), [=, &transparent] {
-                    transparent.Set(prop::FIX_ALPHA, 1.0f);
-                    draw(transparent, material_t, how.transparent);
-                });
-        }
-        if (hq_edges)
-            hqedgesbuilder->Add(mesh, as_pseudoopaque);
+void ZozeRevezu::State::AddPseudoOpaqueFaces(DrawnMesh& mesh, const Matrix4x4& matrix,
+                                             Actions& actions)
+{
+    if (pseudo_opaque_alpha <= 0)
+        return;
+    const int kind = mesh.Kind();
+    const KindPasses how = passes[kind];
+    CommandBuffer& commands = *cmdbuf_pseudoopaque.Get();
+    if (how.pseudo_depth >= 0)
+        actions.Add(kind + Actions::PSEUDO_DEPTH, [&, how] {
+            DrawFaces(commands, mesh, matrix, mesh.rendering_material_t, how.pseudo_depth);
+        });
+    actions.Add(kind + Actions::PSEUDO_COLOR, [&, how] {
+        commands.Set(prop::FIX_ALPHA, pseudo_opaque_alpha);
+        DrawFaces(commands, mesh, matrix, mesh.rendering_material_t, how.transparent);
+    });
+}
+
+void ZozeRevezu::State::AddFaces(ZozeRevezu& owner, DrawnMesh& mesh, const Matrix4x4& matrix,
+                                 Actions& actions)
+{
+    CommandBuffer& opaque = *cmdbuf_opaque.Get();
+    CommandBuffer& transparent = *cmdbuf_transparent.Get();
+    const int kind = mesh.Kind();
+    KindPasses how = passes[kind];
+    Ref<Material> material_o = mesh.rendering_material_o;
+    Ref<Material> material_t = mesh.rendering_material_t;
+    if (how.pseudo_opaque) { // at full alpha they are what they pretend to be
+        int plain = kind - int(TransparentSides::PseudoOpaque);
+        how = passes[plain];
+        material_o = Culling(owner.faceOpaqueMaterial, plain == 1 ? 2 : 0);
+        material_t = Culling(owner.faceTransparentMaterial, plain == 1 ? 1 : 0);
     }
-    actions.Run();
-
-    if (hq_edges)
-        hqedgesbuilder->Flush(owner, *this, matrix);
-    if (edges_profile)
-        edges_profile->Render(opaque, owner.profileEdgeMaterial, opts, matrix);
+    auto add = [&](int key, CommandBuffer& commands, Ref<Material> material, int pass) {
+        actions.Add(key,
+                    [&, material, pass] { DrawFaces(commands, mesh, matrix, material, pass); });
+    };
+    if (how.early_depth >= 0 && fastssao > 0)
+        add(Actions::EARLY_DEPTH, opaque,
+            how.passthrough ? PassthroughDepth(owner)
+                            : Culling(owner.faceEarlyDepthMaterial, how.early_cull),
+            how.early_depth);
+    if (how.opaque >= 0)
+        add(how.opaque == passes[0].opaque ? Actions::OPAQUE_TWO_SIDED : Actions::OTHER_OPAQUE,
+            opaque, material_o, how.opaque);
+    if (how.transparent < 0)
+        return;
+    if (edge_style.opts & EdgeStyle::DrawEdgesOnFaces)
+        add(Actions::TRANSPARENT_EDGES, transparent, material_t, transparent_edges);
+    // What is cut out hides glass behind it by its depth, and comes before glass in front.
+    const bool is_cut_out = kind == int(TransparentSides::OpaqueCutout) ||
+                            kind == int(TransparentSides::TransparentCutout) ||
+                            kind == int(TransparentSides::CutoutCutout);
+    actions.Add(Actions::TRANSPARENT + (is_cut_out ? 0 : kind), [&, material_t, how] {
+        transparent.Set(prop::FIX_ALPHA, 1.0f);
+        DrawFaces(transparent, mesh, matrix, material_t, how.transparent);
+    });
 }
 
 // What lies behind a window to the real room shows only where the texels are nearly solid.
@@ -348,10 +386,10 @@ Ref<Material> ZozeRevezu::State::PassthroughDepth(ZozeRevezu& owner)
     return passthrough_depth.Get();
 }
 
-Bounds ZozeRevezu::State::WhereDrawn(const DrawnMesh& mesh, bool animated) const
+Bounds ZozeRevezu::State::WhereDrawn(const DrawnMesh& mesh) const
 {
     Bounds bounds(mesh.bounds);
-    if (animated)
+    if (!mesh.buffers.moving.empty())
         bounds.Enclose(animated_reach);
     return bounds;
 }

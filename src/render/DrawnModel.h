@@ -97,7 +97,14 @@ struct ZozeRevezu::State {
     // CommandBuffers.cpp: drawing it
     void FindPasses(ZozeRevezu& owner);
     void BuildCommandBuffers(ZozeRevezu& owner, const engine::Matrix4x4& matrix);
-    engine::Bounds WhereDrawn(const DrawnMesh& mesh, bool animated) const;
+    void StartCommandBuffers(ZozeRevezu& owner);
+    void SetEdgeLook(ZozeRevezu& owner);
+    void LightFaces();
+    class Actions;
+    void AddFaces(ZozeRevezu& owner, DrawnMesh& mesh, const engine::Matrix4x4& matrix,
+                  Actions& actions);
+    void AddPseudoOpaqueFaces(DrawnMesh& mesh, const engine::Matrix4x4& matrix, Actions& actions);
+    engine::Bounds WhereDrawn(const DrawnMesh& mesh) const;
     engine::MeshParts PartsOf(const DrawnMesh& mesh) const;
     engine::Bounds FindAnimatedReach() const;
     void BuildShadows(ZozeRevezu& owner);
