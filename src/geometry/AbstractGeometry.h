@@ -13,15 +13,14 @@
 
 #include "core/AffineSubspace.h"
 #include "core/BVH.h"
+#include "geometry/DrawnName.h"
 #include "geometry/FaceDefinition.h"
 #include "geometry/GroupGeometry.h"
 #include "geometry/Lazy.h"
 
 class AbstractGeometry : public BVHNodeBase {
 public:
-    // Its name in the renderer; 0: it isn't there. Geometry thread.
-    int ls_index1 = 0;
-    std::uint16_t ls_index2 = 0;
+    DrawnName drawn_name; // geometry thread
 
     // Set by tools, for the time of an operation.
     enum HiddenFlag : std::uint8_t {

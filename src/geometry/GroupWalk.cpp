@@ -445,8 +445,8 @@ void GroupWalk::SetGroupAnim(GroupGeometry& ggeom, std::uint8_t new_anim)
 {
     ggeom.hs_anim = new_anim;
     for (auto& geom : *ggeom.RenderedGeometries())
-        if (geom && geom->ls_index1 != 0)
-            feed.Th_SetAnimation(geom->ls_index1, geom->ls_index2, new_anim);
+        if (geom && geom->drawn_name)
+            feed.Th_SetAnimation(geom->drawn_name, new_anim);
     BuildEdgesProfile(ggeom);
 }
 
@@ -478,8 +478,8 @@ void GroupWalk::Turn(const Group& ggeom, float angle)
 void GroupWalk::RemoveGeometryList(AbstractGeometryList geomlst)
 {
     for (auto& geom : geomlst)
-        if (geom && geom->ls_index1 != 0)
-            feed.Th_Remove(std::exchange(geom->ls_index1, 0), geom->ls_index2);
+        if (geom && geom->drawn_name)
+            feed.Th_Remove(std::exchange(geom->drawn_name, {}));
     index.Remove(std::move(geomlst));
 }
 

@@ -11,6 +11,7 @@
 #include <string>
 #include <vector>
 
+#include "geometry/DrawnName.h"
 #include "geometry/EdgeStyle.h"
 #include "geometry/FaceEdgeDefinition.h"
 #include "geometry/GroupGeometry.h"
@@ -41,17 +42,13 @@ public:
 
     virtual std::unique_ptr<IGroupFeed> Th_FeedGroup(std::shared_ptr<GroupGeometry> ggeom) = 0;
 
-    // ── Faces and edges, by their name in the renderer ──
+    // ── Faces and edges that are drawn ──
 
-    virtual void Th_Remove(int ls_index1, std::uint16_t ls_index2) = 0;
-    virtual void Th_HideTemporarily(int ls_index1, std::uint16_t ls_index2) = 0;
+    virtual void Th_Remove(DrawnName name) = 0;
+    virtual void Th_HideTemporarily(DrawnName name) = 0;
     virtual void Th_UnhideAll() = 0;
-    virtual void Th_SetAnimation(int ls_index1, std::uint16_t ls_index2, std::uint8_t anim) = 0;
-    struct Name {
-        int ls_index1;
-        std::uint16_t ls_index2;
-    };
-    virtual void Th_ExtractMeshMinimal(std::span<const Name> names,
+    virtual void Th_SetAnimation(DrawnName name, std::uint8_t anim) = 0;
+    virtual void Th_ExtractMeshMinimal(std::span<const DrawnName> names,
                                        std::vector<engine::Vector3>& vertices,
                                        std::vector<int>& triangles, std::vector<int>& stems) = 0;
 
@@ -59,7 +56,7 @@ public:
 
     virtual void
     Th_ReplaceMaterialsStart(const std::vector<std::shared_ptr<HSMaterial>>& old_materials) = 0;
-    virtual bool Th_RemoveFaceIfReplacedMaterial(int ls_index1, std::uint16_t ls_index2) = 0;
+    virtual bool Th_RemoveFaceIfReplacedMaterial(DrawnName name) = 0;
     virtual void Th_ReplaceMaterialsDone() = 0;
 
     // ── Outlines of whole groups ──

@@ -50,15 +50,15 @@ void GeomBkgndThread::Th_RemoveAndRecreate()
             std::shared_ptr<AbstractGeometryList> without_refused;
             for (std::size_t g = 0; g < rendered.geometries->size(); g++) {
                 auto& geom = (*rendered.geometries)[g];
-                if (!geom || geom->ls_index1 == 0 ||
-                    !feed.Th_RemoveFaceIfReplacedMaterial(geom->ls_index1, geom->ls_index2))
+                if (!geom || !geom->drawn_name ||
+                    !feed.Th_RemoveFaceIfReplacedMaterial(geom->drawn_name))
                     continue;
-                geom->ls_index1 = 0;
+                geom->drawn_name = {};
                 if (!group_feed)
                     group_feed = feed.Th_FeedGroup(ggeom);
                 if (group_feed->FillFaceMesh(static_cast<FaceGeometry&>(*geom))) {
                     if (ggeom->hs_anim > 1)
-                        feed.Th_SetAnimation(geom->ls_index1, geom->ls_index2, ggeom->hs_anim);
+                        feed.Th_SetAnimation(geom->drawn_name, ggeom->hs_anim);
                     continue;
                 }
                 if (!without_refused)
@@ -180,8 +180,8 @@ void GeomBkgndThread::RHideTemporarily(AbstractGeometryList geoms)
         [this, geoms = std::move(geoms)] {
             auto& feed = *geometry.huge_sketch;
             for (auto& geom : geoms)
-                if (geom && geom->ls_index1 != 0)
-                    feed.Th_HideTemporarily(geom->ls_index1, geom->ls_index2);
+                if (geom && geom->drawn_name)
+                    feed.Th_HideTemporarily(geom->drawn_name);
             feed.Th_Flush();
         },
         true);
@@ -279,10 +279,10 @@ void GeomBkgndThread::RExtractToNewMesh(AbstractGeometryList geoms,
     const bool queued = TryPushRequest(
         [this, geoms = std::move(geoms), back] {
             auto extracted = std::make_shared<Extracted>();
-            std::vector<IModelFeed::Name> names;
+            std::vector<DrawnName> names;
             for (auto& geom : geoms)
-                if (geom && geom->ls_index1 != 0)
-                    names.push_back({geom->ls_index1, geom->ls_index2});
+                if (geom && geom->drawn_name)
+                    names.push_back(geom->drawn_name);
             const bool done = engine::Guarded([&] {
                 geometry.huge_sketch->Th_ExtractMeshMinimal(names, extracted->vertices,
                                                             extracted->triangles, extracted->stems);

@@ -40,7 +40,7 @@ void BigMeshes::Th_StartAddFace(Vector3 normal, const std::shared_ptr<HSMaterial
     af.rnorm = ClosestDefaultNormal(normal);
     af.packed = (VertexWord::ZSHIFT_BASE - (std::uint32_t(zshift) << VertexWord::RNORM_SHIFT)) |
                 pair.materialpair_index;
-    af.face_id2 = pair.mesh_index;
+    af.mesh_index = pair.mesh_index;
     af.adder = th_bigmeshes[pair.mesh_index]->faces;
     af.base_vertex = af.adder->GetBaseVertex();
     af.base_triangles = af.adder->GetBaseTriangles();
@@ -48,7 +48,7 @@ void BigMeshes::Th_StartAddFace(Vector3 normal, const std::shared_ptr<HSMaterial
         af.normal_flags = NormalWord::WithAnim(0, NOANIMATION_NO_CAST_SHADOWS);
     af.last_normal_word = PackNormal(af.last_normal);
     if (af.adder->TooFull(stop_adding_anything))
-        StopAddingToBigmesh(af.face_id2); // this face still goes in
+        StopAddingToBigmesh(af.mesh_index); // this face still goes in
 }
 
 void BigMeshes::Th_AddVertex(Vector3 position, Vector3 normal)
@@ -176,18 +176,17 @@ void BigMeshes::Th_AddTextureCoord(const std::optional<Matrix4x4>& front_uvq,
     }
 }
 
-BigMeshes::Id BigMeshes::Th_FaceComplete()
+DrawnName BigMeshes::Th_FaceComplete()
 {
     ++loaded;
     bool new_page;
-    int id1 = af.adder->AddFace(af.base_vertex, af.base_triangles, new_page);
-    Id id{id1, af.face_id2};
+    const int number = af.adder->AddFace(af.base_vertex, af.base_triangles, new_page);
     if (new_page)
         Th_TriggerFacesAdded();
-    return id;
+    return {number, af.mesh_index};
 }
 
-BigMeshes::Id BigMeshes::Th_AddEdge(Vector3 v1, Vector3 v2, EdgeColor color)
+DrawnName BigMeshes::Th_AddEdge(Vector3 v1, Vector3 v2, EdgeColor color)
 {
     ++loaded;
     return {static_cast<AddRemoveEdges&>(*th_bigmeshes[0]->adder).AddEdge(v1, v2, color), 0};
@@ -201,9 +200,9 @@ void BigMeshes::Th_UnhideAll()
         mesh->adder->UnhideAll();
 }
 
-void BigMeshes::Th_SetAnimation(Id id, std::uint8_t animation)
+void BigMeshes::Th_SetAnimation(DrawnName name, std::uint8_t animation)
 {
-    th_bigmeshes[id.id2]->adder->SetAnimation(id.id1, animation);
+    th_bigmeshes[name.mesh]->adder->SetAnimation(name.number, animation);
 }
 
 void BigMeshes::Th_Flush()
@@ -237,16 +236,17 @@ void BigMeshes::Th_TriggerFacesAdded()
     Th_Flush();
 }
 
-void BigMeshes::Th_ExtractMeshMinimal(std::span<const Id> ids, std::vector<Vector3>& out_vectors,
+void BigMeshes::Th_ExtractMeshMinimal(std::span<const DrawnName> names,
+                                      std::vector<Vector3>& out_vectors,
                                       std::vector<int>& out_triangles,
                                       std::vector<int>& out_stems) const
 {
     out_vectors.clear();
     out_triangles.clear();
     out_stems.clear();
-    for (Id id : ids)
-        th_bigmeshes[id.id2]->adder->ExtractMeshMinimal(id.id1, out_vectors, out_triangles,
-                                                        out_stems);
+    for (DrawnName name : names)
+        th_bigmeshes[name.mesh]->adder->ExtractMeshMinimal(name.number, out_vectors, out_triangles,
+                                                           out_stems);
     if (out_vectors.empty())
         out_vectors.emplace_back(0);
     if (out_triangles.empty())

@@ -8,18 +8,13 @@
 
 #include <unordered_map>
 
+#include "geometry/DrawnName.h"
 #include "render/BigMesh.h"
 #include "render/ProfileBlocks.h"
 #include "render/StemPacker.h"
 
 class BigMeshes {
 public:
-    // Names a face or edge: id1 inside its mesh, id2 the mesh (0 for standalone edges).
-    struct Id {
-        int id1 = 0; // 0: none
-        std::uint16_t id2 = 0;
-    };
-
     BigMeshes();
 
     // A mesh with so many vertices takes no more faces, and shortly before no more pairs of
@@ -40,23 +35,27 @@ public:
     // From a position to (u, v, q); none: the frame of the nearest default normal.
     void Th_AddTextureCoord(const std::optional<engine::Matrix4x4>& front_uvq,
                             const std::optional<engine::Matrix4x4>& back_uvq);
-    Id Th_FaceComplete(); // id1 is 0 when nothing of the face can be drawn
+    DrawnName Th_FaceComplete(); // none when nothing of the face can be drawn
 
-    Id Th_AddEdge(engine::Vector3 v1, engine::Vector3 v2, EdgeColor color);
+    DrawnName Th_AddEdge(engine::Vector3 v1, engine::Vector3 v2, EdgeColor color);
 
-    void Th_Remove(Id id) { th_bigmeshes[id.id2]->adder->Remove(id.id1); }
-    void Th_HideTemporarily(Id id) { th_bigmeshes[id.id2]->adder->HideTemporarily(id.id1); }
+    void Th_Remove(DrawnName name) { th_bigmeshes[name.mesh]->adder->Remove(name.number); }
+    void Th_HideTemporarily(DrawnName name)
+    {
+        th_bigmeshes[name.mesh]->adder->HideTemporarily(name.number);
+    }
     void Th_UnhideAll();
-    void Th_SetAnimation(Id id, std::uint8_t animation);
+    void Th_SetAnimation(DrawnName name, std::uint8_t animation);
     // Everything changed since the last flush is drawn from the next upload on.
     void Th_Flush();
     // Never empty lists: one zero point, one triangle and one line of it stand for nothing.
-    void Th_ExtractMeshMinimal(std::span<const Id> ids, std::vector<engine::Vector3>& out_vectors,
+    void Th_ExtractMeshMinimal(std::span<const DrawnName> names,
+                               std::vector<engine::Vector3>& out_vectors,
                                std::vector<int>& out_triangles, std::vector<int>& out_stems) const;
 
     // --- materials that faces must give up ---
     void Th_ReplaceMaterialsStart(const std::set<std::shared_ptr<HSMaterial>>& old);
-    bool Th_RemoveFaceIfReplacedMaterial(Id id); // true: it had one, and is removed
+    bool Th_RemoveFaceIfReplacedMaterial(DrawnName name); // true: it had one, and is removed
     void Th_ReplaceMaterialsDone();
 
     MaterialPair& Th_BuildMaterialPair(const std::shared_ptr<HSMaterial>& m1,
@@ -99,7 +98,7 @@ private:
         AddRemoveFaces* adder = nullptr;
         bool reversed = false; // its front material is the second of the pair
         std::uint32_t packed = 0;
-        std::uint16_t face_id2 = 0;
+        std::uint16_t mesh_index = 0;
         int base_vertex = 0, base_triangles = 0;
         int rnorm = 0;
         std::uint32_t normal_flags = 0;

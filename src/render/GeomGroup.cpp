@@ -98,9 +98,7 @@ std::shared_ptr<AbstractGeometry> GeomGroup::AddEdge(const std::shared_ptr<EdgeD
     leaf->SetBBox(BBox::Union(v1, v2));
     EdgeColor color =
         uses_alt ? EdgeColor::Alternate : EdgeColorInGroup(edge->GetEdgeMaterialIndex());
-    BigMeshes::Id id = large_sketch.Th_AddEdge(v1, v2, color);
-    leaf->ls_index1 = id.id1;
-    leaf->ls_index2 = id.id2;
+    leaf->drawn_name = large_sketch.Th_AddEdge(v1, v2, color);
     ++stat_egeoms;
     return leaf;
 }
@@ -145,9 +143,7 @@ bool GeomGroup::FillFaceMesh(FaceGeometry& face_geom)
     }
     large_sketch.Th_AddTriangulation(shape->triangulation, reversed, edges);
     large_sketch.Th_AddTextureCoord(front_uvq, back_uvq);
-    BigMeshes::Id id = large_sketch.Th_FaceComplete();
-    face_geom.ls_index1 = id.id1;
-    face_geom.ls_index2 = id.id2;
+    face_geom.drawn_name = large_sketch.Th_FaceComplete();
     return true;
 }
 

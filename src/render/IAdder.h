@@ -12,11 +12,11 @@ class IAdder {
 public:
     virtual ~IAdder() = default;
 
-    // Geometry thread. The id is what adding the face or edge returned.
-    virtual void Remove(int id1) = 0;
-    virtual void HideTemporarily(int id1) = 0; // until UnhideAll
+    // Geometry thread. The number is what adding the face or edge returned.
+    virtual void Remove(int number) = 0;
+    virtual void HideTemporarily(int number) = 0; // until UnhideAll
     virtual void UnhideAll() = 0;
-    virtual void SetAnimation(int id1, std::uint8_t animation) = 0;
+    virtual void SetAnimation(int number, std::uint8_t animation) = 0;
 
     // Main thread: sends a part of that, beside the old picture; see PendingUploads::Prepare.
     virtual bool PrepareUploads(IMeshBuffers& buffers, UploadBudget& budget) = 0;
@@ -28,7 +28,7 @@ public:
     // Geometry thread again.
     virtual void Done() = 0;
     // Appends the points of one face or edge, the triangles of a face, the lines of an edge.
-    virtual void ExtractMeshMinimal(int id1, std::vector<engine::Vector3>& out_vectors,
+    virtual void ExtractMeshMinimal(int number, std::vector<engine::Vector3>& out_vectors,
                                     std::vector<int>& out_triangles,
                                     std::vector<int>& out_stems) const = 0;
     virtual bool TooFull(int limit) const = 0; // holds `limit` vertices or more

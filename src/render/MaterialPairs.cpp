@@ -146,16 +146,16 @@ void BigMeshes::Th_ReplaceMaterialsStart(const std::set<std::shared_ptr<HSMateri
     }
 }
 
-bool BigMeshes::Th_RemoveFaceIfReplacedMaterial(Id id)
+bool BigMeshes::Th_RemoveFaceIfReplacedMaterial(DrawnName name)
 {
-    MeshInfo& mesh = *th_bigmeshes[id.id2];
+    MeshInfo& mesh = *th_bigmeshes[name.mesh];
     if (!mesh.faces || !mesh.incomplete_replacements)
         return false;
     std::uint32_t pair =
-        mesh.faces->GetPackedInfoForRandomVertexOfFace(id.id1) & VertexWord::MATERIALPAIR_MASK;
+        mesh.faces->GetPackedInfoForRandomVertexOfFace(name.number) & VertexWord::MATERIALPAIR_MASK;
     if (!mesh.incomplete_replacements->contains(pair))
         return false;
-    mesh.faces->Remove(id.id1);
+    mesh.faces->Remove(name.number);
     return true;
 }
 

@@ -14,14 +14,14 @@ std::unique_ptr<IGroupFeed> ModelFeed::Th_FeedGroup(std::shared_ptr<GroupGeometr
     return std::make_unique<GeomGroup>(*this, std::move(ggeom));
 }
 
-void ModelFeed::Th_Remove(int ls_index1, std::uint16_t ls_index2)
+void ModelFeed::Th_Remove(DrawnName name)
 {
-    meshes->Th_Remove({ls_index1, ls_index2});
+    meshes->Th_Remove(name);
 }
 
-void ModelFeed::Th_HideTemporarily(int ls_index1, std::uint16_t ls_index2)
+void ModelFeed::Th_HideTemporarily(DrawnName name)
 {
-    meshes->Th_HideTemporarily({ls_index1, ls_index2});
+    meshes->Th_HideTemporarily(name);
 }
 
 void ModelFeed::Th_UnhideAll()
@@ -29,18 +29,16 @@ void ModelFeed::Th_UnhideAll()
     meshes->Th_UnhideAll();
 }
 
-void ModelFeed::Th_SetAnimation(int ls_index1, std::uint16_t ls_index2, std::uint8_t anim)
+void ModelFeed::Th_SetAnimation(DrawnName name, std::uint8_t anim)
 {
-    meshes->Th_SetAnimation({ls_index1, ls_index2}, anim);
+    meshes->Th_SetAnimation(name, anim);
 }
 
-void ModelFeed::Th_ExtractMeshMinimal(std::span<const Name> names, std::vector<Vector3>& vertices,
-                                      std::vector<int>& triangles, std::vector<int>& stems)
+void ModelFeed::Th_ExtractMeshMinimal(std::span<const DrawnName> names,
+                                      std::vector<Vector3>& vertices, std::vector<int>& triangles,
+                                      std::vector<int>& stems)
 {
-    std::vector<BigMeshes::Id> ids;
-    for (Name name : names)
-        ids.push_back({name.ls_index1, name.ls_index2});
-    meshes->Th_ExtractMeshMinimal(ids, vertices, triangles, stems);
+    meshes->Th_ExtractMeshMinimal(names, vertices, triangles, stems);
 }
 
 void ModelFeed::Th_ReplaceMaterialsStart(
@@ -49,9 +47,9 @@ void ModelFeed::Th_ReplaceMaterialsStart(
     meshes->Th_ReplaceMaterialsStart({old_materials.begin(), old_materials.end()});
 }
 
-bool ModelFeed::Th_RemoveFaceIfReplacedMaterial(int ls_index1, std::uint16_t ls_index2)
+bool ModelFeed::Th_RemoveFaceIfReplacedMaterial(DrawnName name)
 {
-    return meshes->Th_RemoveFaceIfReplacedMaterial({ls_index1, ls_index2});
+    return meshes->Th_RemoveFaceIfReplacedMaterial(name);
 }
 
 void ModelFeed::Th_ReplaceMaterialsDone()

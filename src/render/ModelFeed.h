@@ -17,15 +17,16 @@ public:
     }
 
     std::unique_ptr<IGroupFeed> Th_FeedGroup(std::shared_ptr<GroupGeometry> ggeom) override;
-    void Th_Remove(int ls_index1, std::uint16_t ls_index2) override;
-    void Th_HideTemporarily(int ls_index1, std::uint16_t ls_index2) override;
+    void Th_Remove(DrawnName name) override;
+    void Th_HideTemporarily(DrawnName name) override;
     void Th_UnhideAll() override;
-    void Th_SetAnimation(int ls_index1, std::uint16_t ls_index2, std::uint8_t anim) override;
-    void Th_ExtractMeshMinimal(std::span<const Name> names, std::vector<engine::Vector3>& vertices,
-                               std::vector<int>& triangles, std::vector<int>& stems) override;
+    void Th_SetAnimation(DrawnName name, std::uint8_t anim) override;
+    void Th_ExtractMeshMinimal(std::span<const DrawnName> names,
+                               std::vector<engine::Vector3>& vertices, std::vector<int>& triangles,
+                               std::vector<int>& stems) override;
     void Th_ReplaceMaterialsStart(
         const std::vector<std::shared_ptr<HSMaterial>>& old_materials) override;
-    bool Th_RemoveFaceIfReplacedMaterial(int ls_index1, std::uint16_t ls_index2) override;
+    bool Th_RemoveFaceIfReplacedMaterial(DrawnName name) override;
     void Th_ReplaceMaterialsDone() override;
     int Th_BuildEdgesProfile(const GroupGeometry& ggeom) override;
     void Th_RenewEdgesProfile(int registration, const GroupGeometry& ggeom,

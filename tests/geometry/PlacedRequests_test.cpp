@@ -23,13 +23,13 @@ TEST_F(PlacedRequestsTest, AGroupWithoutShadowMovesAgainAfterAnAnimation)
     thread->RSetAnimation(inner, 0, 5); // has a number of its own: the next call leaves it alone
     thread->RSetAnimation(group, 0, 3);
     Settle();
-    EXPECT_THAT(feed->pieces.at(group->RenderedGeometries()->at(0)->ls_index1).anims,
+    EXPECT_THAT(feed->pieces.at(group->RenderedGeometries()->at(0)->drawn_name.number).anims,
                 ElementsAre(2, 1, 3));
     EXPECT_EQ(inner->hs_anim, 5);
 
     // New faces of a moving group move along.
     Change(3, EntityStream().Removing({}).Edge(20, {0, 0, 0}, {1, 1, 1}));
-    EXPECT_THAT(feed->pieces.at(group->RenderedGeometries()->at(1)->ls_index1).anims,
+    EXPECT_THAT(feed->pieces.at(group->RenderedGeometries()->at(1)->drawn_name.number).anims,
                 ElementsAre(3));
 }
 
@@ -40,7 +40,7 @@ TEST_F(PlacedRequestsTest, FacesOfReplacedMaterialsAreDrawnAgain)
     thread->RSetAnimation(geometry->topggeom, 0, 4);
     Settle();
     const auto before = geometry->topggeom->RenderedGeometries();
-    const int name = before->at(0)->ls_index1;
+    const int name = before->at(0)->drawn_name.number;
     feed->calls.clear();
 
     auto updates = std::make_shared<MaterialUpdates>();
@@ -55,8 +55,8 @@ TEST_F(PlacedRequestsTest, FacesOfReplacedMaterialsAreDrawnAgain)
     thread->RApplyMaterialReplacements(updates);
     Settle();
     EXPECT_THAT(feed->calls, ElementsAre("replace start", "flush after animate", "replace done"));
-    EXPECT_NE(before->at(0)->ls_index1, name);
-    EXPECT_THAT(feed->pieces.at(before->at(0)->ls_index1).anims, ElementsAre(4));
+    EXPECT_NE(before->at(0)->drawn_name.number, name);
+    EXPECT_THAT(feed->pieces.at(before->at(0)->drawn_name.number).anims, ElementsAre(4));
     EXPECT_FALSE(geometry->topggeom->RenderedGeometries()->at(1));
     EXPECT_THAT(Leaves(), SizeIs(1));
 }

@@ -171,7 +171,7 @@ protected:
                 text += face->mat1->name;
             found.insert(text);
             EXPECT_TRUE(leaf->group_geom->is_active_rec());
-            EXPECT_NE(leaf->ls_index1, 0) << text;
+            EXPECT_NE(leaf->drawn_name.number, 0) << text;
         }
         EXPECT_EQ(feed->pieces.size(), found.size());
         return found;

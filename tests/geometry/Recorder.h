@@ -35,19 +35,20 @@ public:
             on_feed();
         return std::make_unique<GroupFeed>(*this, std::move(ggeom));
     }
-    void Th_Remove(int id, std::uint16_t) override { pieces.erase(id); }
-    void Th_HideTemporarily(int id, std::uint16_t) override { pieces.at(id).hidden = true; }
+    void Th_Remove(DrawnName name) override { pieces.erase(name.number); }
+    void Th_HideTemporarily(DrawnName name) override { pieces.at(name.number).hidden = true; }
     void Th_UnhideAll() override
     {
         for (auto& [id, piece] : pieces)
             piece.hidden = false;
     }
-    void Th_SetAnimation(int id, std::uint16_t, std::uint8_t anim) override
+    void Th_SetAnimation(DrawnName name, std::uint8_t anim) override
     {
-        pieces.at(id).anims.push_back(anim);
+        pieces.at(name.number).anims.push_back(anim);
     }
-    void Th_ExtractMeshMinimal(std::span<const Name> names, std::vector<engine::Vector3>& vertices,
-                               std::vector<int>& triangles, std::vector<int>& stems) override
+    void Th_ExtractMeshMinimal(std::span<const DrawnName> names,
+                               std::vector<engine::Vector3>& vertices, std::vector<int>& triangles,
+                               std::vector<int>& stems) override
     {
         if (names.empty())
             throw std::runtime_error("nothing to extract");
@@ -60,13 +61,13 @@ public:
         replaced = old;
         calls.push_back("replace start");
     }
-    bool Th_RemoveFaceIfReplacedMaterial(int id, std::uint16_t) override
+    bool Th_RemoveFaceIfReplacedMaterial(DrawnName name) override
     {
-        auto geom = pieces.at(id).geom.lock();
+        auto geom = pieces.at(name.number).geom.lock();
         auto face = dynamic_cast<FaceGeometry*>(geom.get());
         if (!face || !uses_replaced_material || !uses_replaced_material(*face))
             return false;
-        pieces.erase(id);
+        pieces.erase(name.number);
         return true;
     }
     void Th_ReplaceMaterialsDone() override { calls.push_back("replace done"); }
@@ -108,7 +109,7 @@ private:
                     auto edge = std::make_shared<EdgeGeometry>(
                         ggeom, std::static_pointer_cast<EdgeDefinition>(definitions[i]));
                     edge->SetBBox(edge->AsEdge().GetBBox());
-                    edge->ls_index1 = ++recorder.last_name;
+                    edge->drawn_name.number = ++recorder.last_name;
                     stat_egeoms++;
                     Enter(rendered[i] = edge);
                 }
@@ -121,9 +122,9 @@ private:
             face.ForEachVertex(
                 [&](const Vector3d& v) { box.Add(static_cast<engine::Vector3>(v)); });
             face.SetBBox(box.GetBBox());
-            face.ls_index1 = ++recorder.last_name;
+            face.drawn_name.number = ++recorder.last_name;
             if (recorder.takes_notes)
-                recorder.pieces[face.ls_index1];
+                recorder.pieces[face.drawn_name.number];
             stat_fgeoms++;
             if (!ggeom->is_active_rec())
                 needs_default_texture_pos_update |= recorder.wants_default_texture_pos;
@@ -134,7 +135,7 @@ private:
         void Enter(const std::shared_ptr<AbstractGeometry>& geom)
         {
             if (recorder.takes_notes)
-                recorder.pieces[geom->ls_index1].geom = geom;
+                recorder.pieces[geom->drawn_name.number].geom = geom;
         }
         Recorder& recorder;
         const std::shared_ptr<GroupGeometry> ggeom;

@@ -341,12 +341,12 @@ TEST_F(UpdateTest, AChangeKeepsWhatItDoesntTouch)
         {{0, EntityStream().Square().Polygon({{5, 0, 0}, {6, 0, 0}, {6, 0, 1}}, {0, 1, 0}, 11)}});
     ASSERT_THAT(Ids(Definition(0)->FacesEdges()), ElementsAre(5, 14));
     const auto kept = geometry->topggeom->RenderedGeometries()->at(1);
-    const int name = kept->ls_index1;
+    const int name = kept->drawn_name.number;
 
     Change(0, EntityStream().Removing({5}).Edge(20, {0, 0, 0}, {0, 3, 0}));
     EXPECT_THAT(Ids(Definition(0)->FacesEdges()), ElementsAre(14, 20));
     EXPECT_EQ(geometry->topggeom->RenderedGeometries()->at(0), kept);
-    EXPECT_EQ(kept->ls_index1, name) << "the renderer isn't told about it again";
+    EXPECT_EQ(kept->drawn_name.number, name) << "the renderer isn't told about it again";
     EXPECT_THAT(Leaves(), SizeIs(2));
     EXPECT_THAT(feed->pieces, SizeIs(2));
 

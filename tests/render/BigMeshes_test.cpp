@@ -23,7 +23,7 @@ struct SquareFeed { // feeds squares of 1 m, edges all visible
     std::shared_ptr<HSMaterial> back = Plain({0.6431f, 0.698f, 0.7333f, 1});
     BigMeshes meshes;
 
-    BigMeshes::Id Add(Vector3 corner = Vector3(0), bool with_edges = true)
+    DrawnName Add(Vector3 corner = Vector3(0), bool with_edges = true)
     {
         static const int TRIANGLES[] = {0, 1, 2, 0, 2, 3};
         static const VisibleEdge EDGES[] = {{0, 1, EdgeColor::Black},
@@ -44,9 +44,9 @@ struct SquareFeed { // feeds squares of 1 m, edges all visible
 TEST(BigMeshes, PacksTheFirstSquareAsItsShadersReadIt)
 {
     SquareFeed feed;
-    BigMeshes::Id id = feed.Add();
-    EXPECT_EQ(id.id1, 1);
-    EXPECT_EQ(id.id2, 1);
+    DrawnName id = feed.Add();
+    EXPECT_EQ(id.number, 1);
+    EXPECT_EQ(id.mesh, 1);
     feed.meshes.Th_Flush();
 
     ReplayedBuffers gpu;
@@ -82,7 +82,7 @@ TEST(BigMeshes, PacksTheFirstSquareAsItsShadersReadIt)
 // ------------------------------------------------------------------ against a plain list
 
 struct PlainFace {
-    BigMeshes::Id id;
+    DrawnName id;
     int number; // stands in the positions of its vertices
     int corners;
     int animation = 0;
@@ -235,7 +235,7 @@ TEST(BigMeshes, BoundsForgetTheLastFaceOfAPage)
     feed.meshes.Th_Flush();
     edges.Flush(*feed.meshes.th_bigmeshes[0]->adder);
     EXPECT_EQ(edges.bounds.max, Vector3(1, 0, 0));
-    EXPECT_EQ(a.id1, 1);
+    EXPECT_EQ(a.number, 1);
 }
 
 TEST(BigMeshes, HoldNoMoreVerticesThanShadersReach)
@@ -281,7 +281,7 @@ TEST(BigMeshes, AFaceWithoutTrianglesLeavesNothingBehind)
         feed.meshes.Th_AddVertex({0, 0, 0}, {0, 1, 0});
     feed.meshes.Th_AddTriangulation({}, false, {});
     feed.meshes.Th_AddTextureCoord({}, {});
-    EXPECT_EQ(feed.meshes.Th_FaceComplete().id1, 0);
+    EXPECT_EQ(feed.meshes.Th_FaceComplete().number, 0);
     auto id = feed.Add({3, 0, 0});
     feed.meshes.Th_Remove(id);
     feed.Add({7, 0, 0});
@@ -298,7 +298,7 @@ TEST(BigMeshes, AreUploadedWhileTheyChange)
     SquareFeed feed;
     feed.Add();
     std::atomic<bool> done = false;
-    std::vector<BigMeshes::Id> alive;
+    std::vector<DrawnName> alive;
     std::thread geometry([&] {
         std::mt19937 random(3);
         for (int step = 1; step <= 20000; ++step) {
@@ -342,7 +342,7 @@ TEST(BigMeshes, SendAsMuchForAChangeInASmallModelAsInALargeOne)
 {
     auto sent = [](int faces, auto change) {
         SquareFeed feed;
-        std::vector<BigMeshes::Id> ids;
+        std::vector<DrawnName> ids;
         for (int i = 0; i < faces; ++i)
             ids.push_back(feed.Add({i, 0, 0}, false));
         ReplayedBuffers gpu;
@@ -374,7 +374,7 @@ TEST(BigMeshes, StayAsLargeAsTheyAreWhileFacesComeAndGo)
 {
     constexpr int FACES = 5000;
     SquareFeed feed;
-    std::deque<BigMeshes::Id> ids;
+    std::deque<DrawnName> ids;
     for (int i = 0; i < FACES; ++i)
         ids.push_back(feed.Add({i, 0, 0}, false));
     ReplayedBuffers gpu;

@@ -23,12 +23,12 @@ protected:
     // Area and box of all that is drawn for the leaves of the index.
     std::pair<float, BBox> Drawn()
     {
-        std::vector<BigMeshes::Id> ids;
+        std::vector<DrawnName> names;
         for (auto& leaf : Leaves())
-            ids.push_back({leaf->ls_index1, leaf->ls_index2});
+            names.push_back(leaf->drawn_name);
         std::vector<engine::Vector3> vertices;
         std::vector<int> triangles, stems;
-        OnThread([&] { meshes->Th_ExtractMeshMinimal(ids, vertices, triangles, stems); });
+        OnThread([&] { meshes->Th_ExtractMeshMinimal(names, vertices, triangles, stems); });
         float area = 0;
         BBoxBuilder box;
         for (std::size_t i = 0; i + 2 < triangles.size(); i += 3) {

@@ -584,7 +584,7 @@ TEST_F(ModelPicture, AnAnimationMovesFacesAndTheirEdges)
         Draw();
         std::vector<std::uint8_t> still = image.pixels;
         for (auto& leaf : Leaves())
-            renderer->Meshes()->Th_SetAnimation({leaf->ls_index1, leaf->ls_index2}, 5);
+            renderer->Meshes()->Th_SetAnimation(leaf->drawn_name, 5);
         renderer->Meshes()->Th_Flush();
         Draw();
         EXPECT_EQ(image.pixels, still);
@@ -611,7 +611,7 @@ TEST_F(ModelPicture, DrawsWhatIsInSightAndWhatMoves)
     EXPECT_EQ(drawn(), 1024);
     const auto far_away = Leaves().back();
     auto animate = [&](std::uint8_t animation) {
-        renderer->Meshes()->Th_SetAnimation({far_away->ls_index1, far_away->ls_index2}, animation);
+        renderer->Meshes()->Th_SetAnimation(far_away->drawn_name, animation);
         renderer->Meshes()->Th_Flush();
     };
     animate(5);

@@ -125,7 +125,7 @@ void FeedPolygonsTriangulatedBefore(benchmark::State& state)
         model.Feed();
         state.PauseTiming();
         for (auto& leaf : model.leaves)
-            model.feed.Th_Remove(leaf->ls_index1, leaf->ls_index2);
+            model.feed.Th_Remove(leaf->drawn_name);
         model.feed.Th_Flush();
         CountingBuffers().Flush(model.Mesh());
         state.ResumeTiming();
@@ -152,13 +152,13 @@ void ChangeOneFace(benchmark::State& state)
     for (auto _ : state) {
         model.feed.Th_FeedGroup(model.group)->MakeGeometries(leaf, one, 0);
         flush(added);
-        model.feed.Th_SetAnimation(leaf[0]->ls_index1, leaf[0]->ls_index2, 5);
+        model.feed.Th_SetAnimation(leaf[0]->drawn_name, 5);
         flush(animated);
-        model.feed.Th_HideTemporarily(leaf[0]->ls_index1, leaf[0]->ls_index2);
+        model.feed.Th_HideTemporarily(leaf[0]->drawn_name);
         flush(hidden);
         state.PauseTiming();
         model.feed.Th_UnhideAll();
-        model.feed.Th_Remove(leaf[0]->ls_index1, leaf[0]->ls_index2);
+        model.feed.Th_Remove(leaf[0]->drawn_name);
         double unused = 0;
         flush(unused);
         state.ResumeTiming();
@@ -189,7 +189,7 @@ void RemoveFirstFace(benchmark::State& state)
             benchmark::DoNotOptimize(bytes);
         });
         // Closing up alone: what is sent afterwards is the whole mesh, once.
-        model.feed.Th_Remove(model.leaves[0]->ls_index1, model.leaves[0]->ls_index2);
+        model.feed.Th_Remove(model.leaves[0]->drawn_name);
         double time = Seconds([&] { model.Mesh().Compact(); });
         removing += time;
         state.SetIterationTime(time);
