@@ -4,6 +4,7 @@
 #include <unordered_set>
 
 #include "dyncomp/CompilationContext.h"
+#include "dyncomp/Easing.h"
 #include "dyncomp/FormulaWork.h"
 #include "engine/platform/Numbers.h"
 #include "engine/platform/Text.h"
@@ -54,15 +55,9 @@ struct Transition {
 
     void Run(double t) const
     {
-        constexpr double HALF_PI = 1.5707963267948966;
         const double s = speed > 0 ? t / speed : 1;
-        double value = to;
-        if (s < 1) {
-            const double f = s + (1 - s) * (std::sin((s - 1) * HALF_PI) + 1 - s) * ease_in +
-                             s * (std::sin(s * HALF_PI) - s) * ease_out;
-            value = from + f * (to - from);
-        }
-        cell->value = DoubleOrString::FromDouble(value);
+        cell->value = DoubleOrString::FromDouble(
+            s < 1 ? from + Eased(s, ease_in, ease_out) * (to - from) : to);
     }
 };
 

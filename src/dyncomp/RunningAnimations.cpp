@@ -2,6 +2,7 @@
 
 #include "core/SceneLoader.h"
 #include "core/Timed.h"
+#include "dyncomp/Easing.h"
 #include "dyncomp/Parser.h"
 #include "engine/platform/Numbers.h"
 #include "engine/platform/Text.h"
@@ -16,7 +17,6 @@ using namespace engine;
 
 namespace {
 
-constexpr float HALF_PI = 1.5707964f;
 constexpr float USUAL_TIME = 0.5f; // seconds, of a record without a time of its own
 
 float FullTurn(float degrees) // into [0, 360)
@@ -28,8 +28,7 @@ float FullTurn(float degrees) // into [0, 360)
 // How far a move is after that part of its time; both amounts in percent.
 float Ease(float s, float ease_in, float ease_out)
 {
-    const float f = s + (1 - s) * (std::sin((s - 1) * HALF_PI) + 1 - s) * ease_in * 0.01f +
-                    s * (std::sin(s * HALF_PI) - s) * ease_out * 0.01f;
+    const float f = float(Eased(s, ease_in * 0.01, ease_out * 0.01));
     return f > 0 ? std::min(f, 1.0f) : 0; // also for what isn't a number
 }
 
