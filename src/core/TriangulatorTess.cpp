@@ -160,7 +160,6 @@ private:
 TriangulatorTess::TriangulatorTess() : tess(std::make_unique<Tessellator>()) {}
 TriangulatorTess::~TriangulatorTess() = default;
 TriangulatorTess::TriangulatorTess(TriangulatorTess&&) noexcept = default;
-TriangulatorTess& TriangulatorTess::operator=(TriangulatorTess&&) noexcept = default;
 
 std::optional<FaceTriangulation> TriangulatorTess::TriangulateFace(const Vector3d& normal,
                                                                    std::span<const Loop> loops)

@@ -20,7 +20,6 @@ public:
     TriangulatorTess();
     ~TriangulatorTess();
     TriangulatorTess(TriangulatorTess&&) noexcept;
-    TriangulatorTess& operator=(TriangulatorTess&&) noexcept;
 
     // The outline first, then the holes; inside is what an odd number of loops surrounds. For each
     // triangle a, b, c, (b-a)x(c-a) points against the face's unit normal. None, and a warning in

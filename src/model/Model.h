@@ -163,7 +163,6 @@ public:
         engine::Color color;
         float start_distance = 0, stop_distance = 0; // metres at scale 1
         float density = 0;                           // 0: between those two distances
-        bool operator==(const FogInfo& other) const;
     };
     std::optional<FogInfo> linear_fog_info; // as the desktop has it; DisplayOptions: as it shows
     // "shadow_info", or that of a scene; BadRecord for what makes no sense, and nothing changes.

@@ -25,13 +25,6 @@ constexpr float ON_THE_FLOOR = -0.003f;
 
 } // namespace
 
-bool Model::FogInfo::operator==(const FogInfo& other) const
-{
-    return color.r == other.color.r && color.g == other.color.g && color.b == other.color.b &&
-           start_distance == other.start_distance && stop_distance == other.stop_distance &&
-           density == other.density;
-}
-
 // --- Sun
 
 // Sun, time and fog each stand for themselves: what can't be read leaves the others, and what was

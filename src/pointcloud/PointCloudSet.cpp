@@ -19,12 +19,6 @@ void CloudPlaces::RegisterController(LoaderId loader)
     clouds[loader];
 }
 
-void CloudPlaces::RemoveController(LoaderId loader)
-{
-    std::lock_guard hold(lock);
-    clouds.erase(loader);
-}
-
 void CloudPlaces::SetStarted(std::shared_ptr<V2Renderer> started, bool centred)
 {
     {

@@ -15,7 +15,6 @@ public:
 
     // ── Main thread ──
     void RegisterController(LoaderId loader);
-    void RemoveController(LoaderId loader);
     void SetStarted(std::shared_ptr<V2Renderer> renderer, bool centred);
     bool CheckReady(); // moves the clouds as soon as all boxes are known
     BoundingBox OverallTightBoundingBox() const;

@@ -366,12 +366,10 @@ void Controller::CallControllerMove()
             Vector2 delta = touchpadPosition() - touch_original_pos2;
             touch_original_pos2 = touchpadPosition();
             tracker->Call(tracker->onTouchScroll, *this, delta);
-            if (tracker->isHapticScrollEnabled()) {
-                active_touchpad_timeout -= double(glm::length(delta));
-                if (active_touchpad_timeout < 0) {
-                    HapticPulse(TICK_PULSE);
-                    active_touchpad_timeout = TICK;
-                }
+            active_touchpad_timeout -= double(glm::length(delta));
+            if (active_touchpad_timeout < 0) {
+                HapticPulse(TICK_PULSE);
+                active_touchpad_timeout = TICK;
             }
         } else if (active_touchpad_state == ActiveTouchpadState::Action3) {
             tracker->Call(tracker->onTouchDrag, *this);

@@ -83,11 +83,6 @@ void IGlobalControllerTracker::SetConcurrent(bool on)
     flags = on ? flags | IsConcurrent : flags & ~unsigned(IsConcurrent);
 }
 
-void IGlobalControllerTracker::SetHapticScrollEnabled(bool on)
-{
-    flags = on ? flags & ~unsigned(TouchScrollSilent) : flags | TouchScrollSilent;
-}
-
 bool IGlobalControllerTracker::isActiveAndEnabled() const
 {
     return tracker && tracker->Running();

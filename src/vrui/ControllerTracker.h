@@ -25,11 +25,10 @@ struct EventSets {
         Trigger = 2,
         Grip = 4,
         Menu = 8,
-        TouchpadAction1 = 32,    // press
-        TouchpadAction2 = 64,    // scroll
-        TouchpadAction3 = 128,   // touch-drag
-        IsConcurrent = 256,      // may serve both controllers at once
-        TouchScrollSilent = 512, // no ticks while scrolling
+        TouchpadAction1 = 32,  // press
+        TouchpadAction2 = 64,  // scroll
+        TouchpadAction3 = 128, // touch-drag
+        IsConcurrent = 256,    // may serve both controllers at once
     };
 };
 
@@ -70,8 +69,6 @@ public:
     bool isHover() const { return flags & Hover; }
     bool isConcurrent() const { return flags & IsConcurrent; }
     void SetConcurrent(bool on);
-    bool isHapticScrollEnabled() const { return !(flags & TouchScrollSilent); }
-    void SetHapticScrollEnabled(bool on);
     bool isActiveAndEnabled() const;
 
     ControllersUpdateEvent onControllersUpdate; // once a frame
