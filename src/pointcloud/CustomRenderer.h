@@ -1,6 +1,8 @@
 #pragma once
 // Shows one node from a buffer on the GPU, in which kernels mark the points that are hidden. All of
 // them are drawn for each camera that shows the model. Main thread.
+//
+// Nothing in the program makes one yet: people get meshes (ComputeBufMeshConfiguration.h).
 
 #include "engine/gpu/Camera.h"
 #include "pointcloud/MeshConfiguration.h"

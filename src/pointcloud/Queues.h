@@ -50,7 +50,7 @@ private:
     std::unordered_map<T, typename std::list<T>::iterator> table;
 };
 
-// Any thread; never waits.
+// Any thread; never waits. Nothing in the program uses one yet.
 template <class T>
 class ThreadSafeQueue {
 public:

@@ -46,6 +46,7 @@ public:
     void SetChoices(const std::string& widget_name, const std::vector<std::string>& choices);
 
     // --- popups: one at a time; asking again for the same one closes it ---
+    // Nothing in the program opens one yet.
     using DialogBuilderDelegate = std::function<engine::Ref<Dialog>()>;
     engine::Ref<Dialog> MakePopup(Controller& controller,
                                   engine::Ref<engine::Object> requester = {});

@@ -123,7 +123,7 @@ public:
     bool dontChangeY = false;
     void OnResized() override;
 };
-class UpdateParentSize : public engine::Component {
+class UpdateParentSize : public engine::Component { // nothing in the program has one yet
 public:
     engine::Ref<engine::RectTransform> parentRtr;
     float extraWidth = 0, extraHeight = 0;
@@ -136,7 +136,8 @@ public:
     void OnFrame() override;
 };
 
-class TextScaleDialog : public engine::Component { // holds the parts of a dialog for a text's size
+// Holds the parts of a dialog for a text's size. Nothing in the program opens one yet.
+class TextScaleDialog : public engine::Component {
 public:
     engine::Ref<ScrollbarWithClick> scrollBar;
     engine::Ref<engine::Text> valueText;

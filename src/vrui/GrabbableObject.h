@@ -1,5 +1,6 @@
 #pragma once
-// Makes an object with colliders something that hands pick up and throw.
+// Makes an object with colliders something that hands pick up and throw. Nothing in the program is
+// one yet.
 
 #include <map>
 

@@ -1,7 +1,7 @@
 #pragma once
 // The keyboard that floats below a world-space dialog with an input field. A touch on a key shows
 // its letter in the field, lifting the thumb confirms it, and a click makes a capital of it.
-// Touching beside the keys shows the capitals of all.
+// Touching beside the keys shows the capitals of all. Nothing in the program opens one yet.
 
 #include "engine/ui/Controls.h"
 #include "vrui/Controller.h"

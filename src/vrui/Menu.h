@@ -1,5 +1,6 @@
 #pragma once
-// A list of lines as a world-space popup. (Tools open a PopupMenu instead.)
+// A list of lines as a world-space popup. Nothing in the program opens one yet: tools open a
+// PopupMenu instead.
 
 #include "vrui/Dialog.h"
 

@@ -12,7 +12,8 @@ public:
     void OnStart() override;
 };
 
-// Adds the outline of its mesh as lines, then goes. The mesh must be its own.
+// Adds the outline of its mesh as lines, then goes. The mesh must be its own. Nothing in the
+// program has one yet.
 class AddEdgesToMesh : public engine::Component {
 public:
     // The other two corners of corner i's triangle, as they follow it.
