@@ -228,7 +228,7 @@ void BigMeshes::Th_TriggerFacesAdded()
     intermediate_auto_flush = -1;
     for (auto& mesh : th_bigmeshes)
         if (mesh->faces && mesh->faces->RemovedFacesCount() > 0)
-            return; // closing up would move faces that are still being fed
+            return; // they stay in the picture until all that replaces them is there
     if (loaded > 0 && loaded < load)
         for (auto& mesh : th_bigmeshes)
             if (mesh->faces)

@@ -588,4 +588,43 @@ TEST(BigMeshes, ShowThemselvesOnceDuringALongLoadAndHaveRoomForTheRest)
     EXPECT_EQ(gpu.vertex_capacity, room); // or all would have been sent anew
 }
 
+TEST(BigMeshes, CloseTheirGapsInTheMidstOfALoadThatNeedsNewBuffers)
+{
+    constexpr int BEFORE = 10'000, REMOVED = 10, FACES = 300'000;
+    SquareFeed feed;
+    std::vector<BigMeshes::Id> ids;
+    for (int i = 0; i < BEFORE; ++i)
+        ids.push_back(feed.Add(Vector3(i, 0, 0), false));
+    ReplayedBuffers gpu;
+    auto flush = [&] {
+        feed.meshes.Th_Flush();
+        gpu.Flush(feed.Faces());
+        feed.meshes.must_flush = false;
+    };
+    flush();
+    for (int i = 0; i < REMOVED; ++i)
+        feed.meshes.Th_Remove(ids[7 * i]);
+    flush();
+    ASSERT_GT(gpu.triangle_count, gpu.DrawnTriangles());
+
+    feed.meshes.Th_StartLoad(FACES);
+    int room = 0;
+    for (int i = 0; i < FACES; ++i) {
+        feed.Add(Vector3(BEFORE + i, 0, 0), false);
+        if (feed.meshes.WaitingToFlush() && room == 0) {
+            gpu.Flush(feed.Faces());
+            EXPECT_EQ(gpu.triangle_count, 2 * (BEFORE - REMOVED + i + 1));
+            room = gpu.vertex_capacity;
+        }
+    }
+    flush();
+    EXPECT_EQ(gpu.vertex_capacity, room);
+    ASSERT_EQ(gpu.DrawnTriangles(), 2 * (BEFORE - REMOVED + FACES));
+    for (int i = 0; i < gpu.triangle_count; ++i) {
+        const PackedTriangle t = gpu.Triangle(i);
+        ASSERT_LE(std::abs(gpu.vertices[t.v1].pos.x - gpu.vertices[t.v2].pos.x), 1);
+        ASSERT_LE(std::abs(gpu.vertices[t.v1].pos.x - gpu.vertices[t.v3].pos.x), 1);
+    }
+}
+
 } // namespace
