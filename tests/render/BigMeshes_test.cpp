@@ -592,7 +592,7 @@ TEST(BigMeshes, CloseTheirGapsInTheMidstOfALoadThatNeedsNewBuffers)
 {
     constexpr int BEFORE = 10'000, REMOVED = 10, FACES = 300'000;
     SquareFeed feed;
-    std::vector<BigMeshes::Id> ids;
+    std::vector<DrawnName> ids;
     for (int i = 0; i < BEFORE; ++i)
         ids.push_back(feed.Add(Vector3(i, 0, 0), false));
     ReplayedBuffers gpu;
