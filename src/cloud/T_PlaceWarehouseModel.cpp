@@ -3,7 +3,7 @@
 #include "engine/platform/Numbers.h"
 #include "link/ExecuteOp.h"
 #include "model/Model.h"
-#include "tools/selecting/T_Select.h"
+#include "wire/KApplyGeometry.h"
 
 using namespace engine;
 
@@ -44,7 +44,7 @@ void T_PlaceWarehouseModel::HandleAccept()
     download->model_url = mdl->model_url;
     download->center = nat.Point3a(target_position);
     ExecuteOp::ExecuteOperations(
-        nat, {download, FindTool<T_Select>()->apply_place_warehouse_model->KeepSelected()});
+        nat, {download, KApplyGeometry::Named("Place warehouse model")->KeepSelected()});
 }
 
 void T_PlaceWarehouseModel::BlinkingWhileWaitingOverlayPointer(const O_Pointer& ptr)

@@ -11,6 +11,7 @@
 #include "tools/framework/ToolSelectionUI.h"
 #include "tools/snapping/LaserFinder.h"
 #include "vrui/PopupDialog.h"
+#include "wire/KApplyGeometry.h"
 
 using namespace engine;
 using ECheckbox = PopupMenuItem::ECheckbox;
@@ -214,10 +215,10 @@ void T_Animation::EditAnimationMode(Controller& ctrl, const Group& ggeom)
     ToolBase::StartUsingTool(*tool, ctrl, false);
 }
 
-void T_Animation::SendEdit(const std::shared_ptr<KBase>& edit,
-                           const std::shared_ptr<KApplyGeometry>& apply)
+void T_Animation::SendEdit(const Record& edit, const char* undo_name)
 {
-    ExecuteOp::ExecuteOperations(ExecuteOp::GetNativeGroupTransform(), {edit, apply});
+    ExecuteOp::ExecuteOperations(ExecuteOp::GetNativeGroupTransform(),
+                                 {edit, KApplyGeometry::Named(undo_name)});
 }
 
 void T_Animation::RemoveAnimation(int group_id)
@@ -225,7 +226,7 @@ void T_Animation::RemoveAnimation(int group_id)
     auto edit = NewRecord<KSetAnimation>();
     edit->group_id = group_id;
     edit->mask = KSetAnimation::M_REMOVE;
-    SendEdit(edit, apply_remove_animation);
+    SendEdit(edit, "Remove Animation");
 }
 
 void T_Animation::SetAnimSpeed(int group_id, double seconds)
@@ -235,5 +236,5 @@ void T_Animation::SetAnimSpeed(int group_id, double seconds)
     edit->mask = KSetAnimation::M_SET_SPEED;
     edit->speed = seconds;
     edit->easeout = 100;
-    SendEdit(edit, apply_set_anim_speed);
+    SendEdit(edit, "Set Animation speed");
 }

@@ -11,6 +11,7 @@
 #include "tools/framework/ToolSelectionUI.h"
 #include "tools/overlays/DrawMeshCamera.h"
 #include "vrui/MessageBoxDialog.h"
+#include "wire/KApplyGeometry.h"
 
 using namespace engine;
 
@@ -34,9 +35,9 @@ void RenewShadows()
 
 void T_Animation::InitializeTool()
 {
-    apply_set_animation = KApplyGeometry::Prebuild("Edit Animation", GetToolPrefab());
-    apply_set_anim_speed = KApplyGeometry::Prebuild("Set Animation speed", GetToolPrefab());
-    apply_remove_animation = KApplyGeometry::Prebuild("Remove Animation", GetToolPrefab());
+    KApplyGeometry::SetIcon("Edit Animation", GetToolPrefab());
+    KApplyGeometry::SetIcon("Set Animation speed", GetToolPrefab());
+    KApplyGeometry::SetIcon("Remove Animation", GetToolPrefab());
     DrawMeshCamera::AddDrawMeshes([tool = Ref(this)](Camera& camera) {
         if (tool)
             tool->DrawBoxes(camera);

@@ -11,7 +11,6 @@
 #include "navigation/IClickableComponents.h"
 #include "tools/framework/IUpperTools.h"
 #include "tools/snapping/SnappingTool.h"
-#include "wire/KApplyGeometry.h"
 
 class T_EditAnimation;
 
@@ -67,8 +66,6 @@ public:
     void StartUsingTool(Controller& ctrl) override;
     void ResetAnimationFinder() override { animation_finder = nullptr; }
 
-    std::shared_ptr<KApplyGeometry> apply_set_animation; // closes the edit of an animation
-
     ~T_Animation() override;
 
 private:
@@ -95,7 +92,7 @@ private:
     struct EditState;
     void AddChanges(std::vector<PopupMenuItem>& items, int group_id, const EditState& state);
     void EditAnimationMode(Controller& ctrl, const Group& ggeom);
-    void SendEdit(const std::shared_ptr<KBase>& edit, const std::shared_ptr<KApplyGeometry>& apply);
+    void SendEdit(const Record& edit, const char* undo_name);
     void RemoveAnimation(int group_id);
     void SetAnimSpeed(int group_id, double seconds);
 
@@ -113,7 +110,6 @@ private:
         bool ready = false; // the ray has answered, and the menu opens
         Group ggeom;
     } menu;
-    std::shared_ptr<KApplyGeometry> apply_set_anim_speed, apply_remove_animation;
     engine::Event<>::Token model_begins = 0;
 };
 BOOST_DESCRIBE_STRUCT(T_Animation, (ToolBase),

@@ -7,6 +7,7 @@
 #include "link/ExecuteOp.h"
 #include "link/IUserSide.h"
 #include "link/NetworkConn.h"
+#include "wire/KApplyGeometry.h"
 
 using namespace engine;
 
@@ -385,7 +386,7 @@ void T_EditAnimation::HandleAccept()
     const auto t_animation = edit->t_animation;
     t_animation->PlayAfterUpdate(
         record->group_id,
-        ExecuteOp::ExecuteOperations(nat, {record, t_animation->apply_set_animation}));
+        ExecuteOp::ExecuteOperations(nat, {record, KApplyGeometry::Named("Edit Animation")}));
 }
 
 void T_EditAnimation::SuggestFixRotation() const

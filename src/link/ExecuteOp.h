@@ -5,7 +5,7 @@
 //     auto nat = ExecuteOp::GetNativeGroupTransform();
 //     auto move = NewRecord<KMove>();
 //     move->vector = nat.Vector3a(vector);
-//     ExecuteOp::ExecuteOperations(nat, {move, apply_move}, ExecuteOp::BlinkSelected::Blink);
+//     ExecuteOp::ExecuteOperations(nat, {move, KApplyGeometry::Named("Move")});
 
 #include <array>
 #include <memory>

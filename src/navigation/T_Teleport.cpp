@@ -38,7 +38,6 @@ bool PointsUpAndBehind(Vector3 direction)
 void T_Teleport::InitializeTool()
 {
     Offer<IOtherHandTeleports>(this); // its icon may never become active
-    apply_add_scene = KApplyGeometry::Prebuild("Add scene");
 }
 
 T_Teleport::~T_Teleport()

@@ -9,7 +9,6 @@
 #include "navigation/Teleporter.h"
 #include "tools/framework/ISnapping.h"
 #include "tools/framework/ToolBase.h"
-#include "wire/KApplyGeometry.h"
 
 class IClickableComponents;
 
@@ -20,8 +19,6 @@ public:
     engine::Ref<GrayTool> configurationPrefab;
     engine::Ref<engine::Texture> backToWarehouseSprite, lookLeftSprite, lookRightSprite,
         undoViewSprite, rallySprite, rallyAutoSprite;
-
-    std::shared_ptr<KApplyGeometry> apply_add_scene; // closes the edit that adds a scene
 
     void InitializeTool() override; // offers itself (core/Offered.h)
     bool HandleHover(Controller& ctrl) override;

@@ -278,12 +278,12 @@ void AudioDlgPlayer::ClickRec()
     if (current_mode == Mode::Recording) {
         if (clip_writer && clip_writer->StopWriting()) {
             change->record = 1;
-            T_Text::ExecuteMove(label, change, T_Text::Undo::RecordSet);
+            T_Text::ExecuteMove(label, change, "Record Voice");
         }
         StopRecording();
     } else if (current_mode == Mode::ReadyToPlay) {
         change->record = -1;
-        if (!T_Text::ExecuteMove(label, change, T_Text::Undo::RecordErase))
+        if (!T_Text::ExecuteMove(label, change, "Erase Recording"))
             return;
         if (auto display = label.Find())
             display->has_sound = false;

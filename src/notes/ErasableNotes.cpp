@@ -2,7 +2,6 @@
 
 #include "core/Offered.h"
 #include "notes/NoteEraser.h"
-#include "notes/T_Note.h"
 #include "notes/T_Text.h"
 
 void ErasableNotes::Offer()
@@ -18,7 +17,7 @@ std::optional<Vector3d> ErasableNotes::HoverOverNodeLine(const Vector3d& positio
 }
 std::unique_ptr<IErasableNotes::Erasure> ErasableNotes::StartErasing()
 {
-    return ToolBase::FindTool<T_Note>()->NewEraser();
+    return std::make_unique<NoteEraser>();
 }
 
 std::optional<IErasableNotes::Label>

@@ -3,12 +3,12 @@
 #include "link/EditRecords.h"
 #include "model/Model.h"
 #include "notes/T_Note.h"
+#include "wire/KApplyGeometry.h"
 
 using namespace engine;
 
-NoteEraser::NoteEraser(std::shared_ptr<const KApplyGeometry> apply_erase_note)
-    : apply_erase_note(std::move(apply_erase_note)), pos_getter(ToolBase::GetPos),
-      mesh(Mesh::Create("Erased strokes")), ribbons(mesh.Get()),
+NoteEraser::NoteEraser()
+    : pos_getter(ToolBase::GetPos), mesh(Mesh::Create("Erased strokes")), ribbons(mesh.Get()),
       shown(NoteLines::CreateRendererLine(mesh.Get(), NoteLines::DELETE_COLOR,
                                           ToolBase::model().transform))
 {
@@ -71,7 +71,7 @@ void NoteEraser::Accept()
     }
     if (edit.empty())
         return;
-    edit.push_back(apply_erase_note);
+    edit.push_back(KApplyGeometry::Named("Erase note"));
     T_Note::ExecuteNoteOperation(
         edit); // what couldn't be sent is gone on this headset all the same
 }

@@ -8,12 +8,10 @@
 #include "tools/drawing/IErasableNotes.h"
 #include "tools/framework/INoteRecorder.h"
 #include "tools/overlays/O_Pointer.h"
-#include "wire/KApplyGeometry.h"
 
 class NoteEraser final : public INoteRecorder, public IErasableNotes::Erasure {
 public:
-    // The record that closes its edit.
-    explicit NoteEraser(std::shared_ptr<const KApplyGeometry> apply_erase_note);
+    NoteEraser();
     ~NoteEraser() override;
 
     void StartRecording(engine::Vector3, engine::Color, PositionGetter getter, bool) override
@@ -28,7 +26,6 @@ public:
 private:
     bool Touch(const NoteLines::NodeLinePoint& segment); // true: it is new
 
-    std::shared_ptr<const KApplyGeometry> apply_erase_note;
     PositionGetter pos_getter;
     O_SnapDistance::DynamicBubbleTracker bubble_tracker;
     OrderedMap<int, std::set<int>> touched; // segments, by the keys of their strokes

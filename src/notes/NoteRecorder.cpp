@@ -4,6 +4,7 @@
 #include "link/EditRecords.h"
 #include "model/Model.h"
 #include "notes/T_Note.h"
+#include "wire/KApplyGeometry.h"
 
 using namespace engine;
 
@@ -37,6 +38,7 @@ void NoteRecorder::Accept()
     const QNoteLine& stroke =
         notes.AddNewNoteLine(KApplyGeometry::ColRGB(drawing_color), std::move(recorded_points),
                              GetCurrentNotesLayerName(), NoteLines::CurrentNoteScale());
-    if (!T_Note::ExecuteNoteOperation({NewRecord<KSetNote>(stroke), apply_draw_note}))
+    if (!T_Note::ExecuteNoteOperation(
+            {NewRecord<KSetNote>(stroke), KApplyGeometry::Named("Draw note")}))
         notes.HideNoteLine(stroke.key);
 }

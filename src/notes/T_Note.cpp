@@ -11,6 +11,7 @@
 #include "notes/NoteRecorder.h"
 #include "tools/framework/CustomizeController.h"
 #include "vrui/SettingsDialog.h"
+#include "wire/KApplyGeometry.h"
 
 using namespace engine;
 
@@ -61,15 +62,10 @@ bool T_Note::ExecuteNoteOperation(const RecordList& edit)
     return Hub().IsConnectedForEdits() && Hub().ExecuteOperations(edit, true);
 }
 
-std::unique_ptr<NoteEraser> T_Note::NewEraser() const
-{
-    return std::make_unique<NoteEraser>(apply_erase_note);
-}
-
 void T_Note::InitializeTool()
 {
-    apply_draw_note = KApplyGeometry::Prebuild("Draw note", GetToolPrefab());
-    apply_erase_note = KApplyGeometry::Prebuild("Erase note", eraseNotePointer);
+    KApplyGeometry::SetIcon("Draw note", GetToolPrefab());
+    KApplyGeometry::SetIcon("Erase note", eraseNotePointer);
     mcache.emplace(baseMat);
     ErasableNotes::Offer();
 }
@@ -234,9 +230,9 @@ void T_Note::StartNote(Controller& ctrl, const Start& start, bool stylus)
     if (auto cloud = Offered<ICloudNotes>(); cloud && Hub().IsViewingCloudModel())
         recorder = cloud->NewRecorder(erases);
     else if (erases)
-        recorder = NewEraser();
+        recorder = std::make_unique<NoteEraser>();
     else
-        recorder = std::make_unique<NoteRecorder>(apply_draw_note, recordIntervalDistance);
+        recorder = std::make_unique<NoteRecorder>(recordIntervalDistance);
     recorder->StartRecording(Vector3(start.point), color,
                              start.plane ? LaserOnPlane(ctrl, start, color)
                                          : PositionGetter(ToolBase::GetPos),

@@ -9,7 +9,6 @@
 #include "tools/framework/INoteRecorder.h"
 #include "tools/snapping/LaserFinder.h"
 #include "tools/snapping/SnappingTool.h"
-#include "wire/KApplyGeometry.h"
 
 class NoteEraser;
 
@@ -24,7 +23,6 @@ public:
     static bool GetLaserMode();
     static void SetLaserMode(bool on);                        // also writes the preference
     static bool ExecuteNoteOperation(const RecordList& edit); // false: not sent
-    std::unique_ptr<NoteEraser> NewEraser() const;
 
     void InitializeTool() override;
     bool HandleHover(Controller& ctrl) override;
@@ -69,7 +67,6 @@ private:
 
     std::deque<ColorChoice> color_choices;
     std::optional<MaterialCache> mcache; // of pointers
-    std::shared_ptr<KApplyGeometry> apply_draw_note, apply_erase_note;
     bool draw_straight_line = false;
     PerUse<Stroke> stroke{*this};
 };

@@ -9,6 +9,7 @@
 #include "notes/TextNoteEdit.h"
 #include "vrui/InProgress.h"
 #include "vrui/PopupDialogsContainer.h"
+#include "wire/KApplyGeometry.h"
 
 using namespace engine;
 
@@ -49,13 +50,9 @@ Task ShowWhatTheModelHasAfter(Ref<ExecuteOp> edit)
 
 void T_Text::InitializeTool()
 {
-    apply_add_text = KApplyGeometry::Prebuild("Text", GetToolPrefab());
-    apply_records = {KApplyGeometry::Prebuild("Move Text", textToolMovePointer),
-                     KApplyGeometry::Prebuild("Edit Text", textToolEditPointer),
-                     KApplyGeometry::Prebuild("Erase Text"),
-                     KApplyGeometry::Prebuild("Text Arrow style"),
-                     KApplyGeometry::Prebuild("Record Voice"),
-                     KApplyGeometry::Prebuild("Erase Recording")};
+    KApplyGeometry::SetIcon("Text", GetToolPrefab());
+    KApplyGeometry::SetIcon("Move Text", textToolMovePointer);
+    KApplyGeometry::SetIcon("Edit Text", textToolEditPointer);
     InboundCommands::Fill("recdata", [](const Inbound& in) {
         if (auto player = PopupDialogsContainer::GetDialog<AudioDlgPlayer>())
             player->RecDataCommand(in.record);
@@ -162,7 +159,7 @@ void T_Text::AcceptNew()
     add->textpivot = nat.Point3a(change->new_position);
     add->text = DefaultText(*change->pointed_at);
     OverlayEdge(change->new_position, end, lineNewMat); // blinks
-    ExecuteOp::ExecuteOperations(nat, {add, apply_add_text});
+    ExecuteOp::ExecuteOperations(nat, {add, KApplyGeometry::Named("Text")});
 }
 
 // ── Moving one ──
@@ -229,7 +226,7 @@ void T_Text::HandleAccept()
     auto move = NewRecord<KMoveText>();
     auto& moved = change->mode == Mode::MoveArrowEnd ? move->arrowend : move->textpivot;
     moved = ExecuteOp::GetNativeGroupTransform().Point3a(change->new_position);
-    if (!ExecuteMove(change->label, move, Undo::Move))
+    if (!ExecuteMove(change->label, move, "Move Text"))
         HandleCancel();
 }
 
@@ -241,8 +238,8 @@ void T_Text::HandleCancel()
 
 // ── Edits of labels ──
 
-bool T_Text::ExecuteMove(const TextLabel& label, std::shared_ptr<KMoveText> op, Undo undo,
-                         bool leader_goes)
+bool T_Text::ExecuteMove(const TextLabel& label, std::shared_ptr<KMoveText> op,
+                         const char* undo_name, bool leader_goes)
 {
     const NativeTransform nat = ExecuteOp::GetNativeGroupTransform();
     const auto group = label.group.lock();
@@ -252,8 +249,7 @@ bool T_Text::ExecuteMove(const TextLabel& label, std::shared_ptr<KMoveText> op, 
     if (auto display = label.Find(); display && leader_goes)
         OverlayEdge(display->d_textpivot, display->d_arrowend,
                     Selection::GetMaterial(Selection::DELETE_COLOR), {.for_removal = true});
-    const auto tool = FindTool<T_Text>();
-    const auto edit = ExecuteOp::ExecuteOperations(nat, {op, tool->apply_records.at(size_t(undo))});
+    const auto edit = ExecuteOp::ExecuteOperations(nat, {op, KApplyGeometry::Named(undo_name)});
     if (!edit)
         return false;
     SceneLoader::StartCustomCoroutine(ShowWhatTheModelHasAfter(edit));
@@ -264,7 +260,7 @@ void T_Text::Erase(const TextLabel& label)
 {
     auto erase = NewRecord<KMoveText>();
     erase->erase = 1;
-    ExecuteMove(label, erase, Undo::Erase, true);
+    ExecuteMove(label, erase, "Erase Text", true);
 }
 
 bool T_Text::ChangeText(const TextLabel& label, const std::string& newtext)
@@ -275,7 +271,7 @@ bool T_Text::ChangeText(const TextLabel& label, const std::string& newtext)
     auto edit = NewRecord<KMoveText>();
     edit->text = newtext;
     edit->settext = 1;
-    return ExecuteMove(label, edit, Undo::Edit);
+    return ExecuteMove(label, edit, "Edit Text");
 }
 
 // ── The menu ──
@@ -305,7 +301,7 @@ std::vector<PopupMenuItem> T_Text::ToolMenuCommands(Controller& ctrl)
         auto choose = [label, flags = choice.flags] {
             auto change_style = NewRecord<KMoveText>();
             change_style->flags = flags;
-            ExecuteMove(label, change_style, Undo::ArrowStyle);
+            ExecuteMove(label, change_style, "Text Arrow style");
         };
         items.emplace_back(choice.name,
                            PopupMenuItem::CheckedIf(display && display->style == choice.style),

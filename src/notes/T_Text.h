@@ -8,7 +8,6 @@
 #include "link/EditRecords.h"
 #include "notes/TextNotes.h"
 #include "tools/snapping/SnappingTool.h"
-#include "wire/KApplyGeometry.h"
 
 class T_Text : public SnappingTool {
 public:
@@ -21,10 +20,9 @@ public:
     // ── For whoever else changes labels. False: nothing was sent, so nothing may show. It isn't
     // for
     //    a label outside the opened group, nor without a desktop ──
-    enum class Undo { Move, Edit, Erase, ArrowStyle, RecordSet, RecordErase }; // names the step
     // `leader_goes`: it blinks as what the edit takes away.
-    static bool ExecuteMove(const TextLabel& label, std::shared_ptr<KMoveText> op, Undo undo,
-                            bool leader_goes = false);
+    static bool ExecuteMove(const TextLabel& label, std::shared_ptr<KMoveText> op,
+                            const char* undo_name, bool leader_goes = false);
     static void Erase(const TextLabel& label);
     // An empty text is refused, unless the label has a voice.
     static bool ChangeText(const TextLabel& label, const std::string& newtext);
@@ -59,8 +57,6 @@ private:
 
     std::deque<TextLabel> hovered; // by each hand
     PerUse<Change> change{*this};
-    std::shared_ptr<KApplyGeometry> apply_add_text;
-    std::vector<std::shared_ptr<KApplyGeometry>> apply_records; // by Undo
 };
 BOOST_DESCRIBE_STRUCT(T_Text, (ToolBase),
                       (textToolAddPointer, textToolEditPointer, textToolMovePointer, lineNewMat))

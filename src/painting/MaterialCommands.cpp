@@ -5,6 +5,7 @@
 #include "link/NetworkConn.h"
 #include "painting/T_Bucket.h"
 #include "tools/framework/ToolSelectionUI.h"
+#include "wire/KApplyGeometry.h"
 
 using namespace engine;
 
@@ -21,10 +22,6 @@ NetworkConn& Link()
 bool Send(const RecordList& records)
 {
     return Link().ExecuteOperations(records, true);
-}
-T_Bucket& Bucket()
-{
-    return *ToolBase::FindTool<T_Bucket>();
 }
 
 RunState<std::optional<FileOpenDialog::FolderContext>> texture_ctx;
@@ -80,7 +77,7 @@ bool MaterialCommands::ExecuteMaterialChanges(const Material& material, Changes 
         record->extra = material->extra;
         records.push_back(record);
     }
-    records.push_back(Bucket().apply_edit_material);
+    records.push_back(KApplyGeometry::Named("Edit Material"));
     return Send(records);
 }
 
@@ -89,7 +86,7 @@ bool MaterialCommands::ExecuteRenameMaterial(const Material& material, const std
     auto record = NewRecord<KRenameMaterial>();
     record->name = material->name;
     record->new_display_name = new_name;
-    if (!Send({record, Bucket().apply_rename_material}))
+    if (!Send({record, KApplyGeometry::Named("Rename Material")}))
         return false;
     material->display_name = new_name;
     return true;
@@ -110,7 +107,7 @@ bool MaterialCommands::SetTextureFileName(const Material& material, const std::s
         }
         record->rawlength = int(record->rawdata.size());
     }
-    if (!Send({record, Bucket().apply_edit_material}))
+    if (!Send({record, KApplyGeometry::Named("Edit Material")}))
         return false;
     TakeMaterial(material, false);
     return true;
@@ -135,14 +132,14 @@ bool MaterialCommands::DuplicateMaterial(const Material& material)
     auto record = NewRecord<KNewMaterial>();
     if (!material->is_default_material)
         record->name = material->name;
-    return Send({record, Bucket().apply_create_material});
+    return Send({record, KApplyGeometry::Named("Create Material")});
 }
 
 bool MaterialCommands::DeleteMaterial(const Material& material)
 {
     auto record = NewRecord<KDeleteMaterial>();
     record->name = material->name;
-    return Send({record, Bucket().apply_delete_material});
+    return Send({record, KApplyGeometry::Named("Delete Material")});
 }
 
 void MaterialCommands::SwitchToBucketTool(Ref<Controller> ctrl)

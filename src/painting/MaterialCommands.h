@@ -7,7 +7,6 @@
 
 #include "link/EditRecords.h"
 #include "render/Materials.h"
-#include "wire/KApplyGeometry.h"
 
 class Controller;
 

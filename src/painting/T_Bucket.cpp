@@ -10,6 +10,7 @@
 #include "tools/framework/GrayTool.h"
 #include "tools/snapping/SelectionQueries.h"
 #include "vrui/HtmlToRichText.h"
+#include "wire/KApplyGeometry.h"
 
 using namespace engine;
 
@@ -90,12 +91,7 @@ void T_Bucket::SetContiguousOption(bool on)
 
 void T_Bucket::InitializeTool()
 {
-    apply_paint = KApplyGeometry::Prebuild("Paint", paintBucketEmptyPrefab);
-    apply_edit_material = KApplyGeometry::Prebuild("Edit Material");
-    apply_rename_material = KApplyGeometry::Prebuild("Rename Material");
-    apply_create_material = KApplyGeometry::Prebuild("Create Material");
-    apply_delete_material = KApplyGeometry::Prebuild("Delete Material");
-    apply_texture_position = KApplyGeometry::Prebuild("Texture position");
+    KApplyGeometry::SetIcon("Paint", paintBucketEmptyPrefab);
     on_new_model = Model::Begins().Add([this] {
         pointed_at.clear();
         ForgetPicture(); // it is the old model's
@@ -299,7 +295,8 @@ void T_Bucket::SendStroke(const Stroke& painted, const RecordList& edges)
     records.insert(records.end(), edges.begin(), edges.end());
     records.push_back(record);
     const bool keeps_selection = painted.on_selection && edges.empty();
-    records.push_back(keeps_selection ? apply_paint->KeepSelected() : apply_paint);
+    const auto apply = KApplyGeometry::Named("Paint");
+    records.push_back(keeps_selection ? apply->KeepSelected() : apply);
 
     const TemporaryHiddenOverlays blinking; // the stroke alone, without laser and pointer
     DrawStroke(painted.met);

@@ -11,12 +11,10 @@
 #include "render/SourceUV.h"
 #include "tools/snapping/LaserFinder.h"
 #include "tools/snapping/SnappingTool.h"
-#include "wire/KApplyGeometry.h"
 
 class T_Bucket : public SnappingTool {
 public:
     using Mat = engine::Ref<engine::Material>;
-    using Apply = std::shared_ptr<KApplyGeometry>;
 
     // ── Set in the template. "Noop": it has the bucket's material already ──
     Mat copyMat, copyMatNoop;                           // over a face that the tip touches
@@ -55,10 +53,6 @@ public:
     static void SetWholeGroupsOption(bool on); // off: faces inside groups
     static bool GetContiguousOption();
     static void SetContiguousOption(bool on);
-
-    // They close the edits of this room.
-    Apply apply_paint, apply_edit_material, apply_rename_material, apply_create_material,
-        apply_delete_material, apply_texture_position;
 
 private:
     // One side of a face, in its place.

@@ -3,8 +3,9 @@
 #include "link/EditRecords.h"
 #include "link/ExecuteOp.h"
 #include "painting/MaterialPicture.h"
-#include "painting/T_Bucket.h"
 #include "tools/framework/CustomizeController.h"
+#include "tools/snapping/LaserFinder.h"
+#include "wire/KApplyGeometry.h"
 
 using namespace engine;
 
@@ -229,5 +230,5 @@ void T_EditUV::Send(const Positioning& at) const
         nat.Point3a({at.tile.p0, at.tile.Corner(Handle::Rotate), at.tile.Corner(Handle::Shear)});
     const TemporaryHiddenOverlays blinking;
     OverlayFace(*at.face, editingUVMat);
-    ExecuteOp::ExecuteOperations(nat, {record, FindTool<T_Bucket>()->apply_texture_position});
+    ExecuteOp::ExecuteOperations(nat, {record, KApplyGeometry::Named("Texture position")});
 }

@@ -6,7 +6,6 @@
 
 #include "render/SourceUV.h"
 #include "tools/snapping/SnappingTool.h"
-#include "wire/KApplyGeometry.h"
 
 class T_EditUV : public SnappingTool {
 public:

@@ -14,6 +14,7 @@
 #include "vrui/MessageBoxDialog.h"
 #include "vrui/PopupDialogCanvas.h"
 #include "vrui/SettingsDialog.h"
+#include "wire/KApplyGeometry.h"
 
 using namespace engine;
 
@@ -275,7 +276,7 @@ void SettingsComponents::RenameComponent(const Component& comp)
         auto record = NewRecord<KRenameComponent>();
         record->name = name;
         record->new_name = text;
-        SendEdit({record, SelectTool().apply_rename_component->KeepSelected()});
+        SendEdit({record, KApplyGeometry::Named("Rename component")->KeepSelected()});
     };
     StartTask(Ref<engine::Component>(this),
               ShowTextKeypadCoroutine(PopupDialogCanvas::most_recent_ctrl(), "Rename component",
@@ -286,7 +287,7 @@ void SettingsComponents::DeleteComponent(const Component& comp)
 {
     auto record = NewRecord<KDeleteComponent>();
     record->name = comp.name;
-    SendEdit({record, SelectTool().apply_delete_component});
+    SendEdit({record, KApplyGeometry::Named("Delete component")});
 }
 
 void SettingsComponents::SelectInstances(Ref<Controller> ctrl, const Component& comp)
@@ -323,7 +324,7 @@ void SettingsComponents::ReplaceSelected(Ref<Controller> ctrl, const Component& 
     auto record = NewRecord<KReplaceInstances>();
     record->name = comp.name;
     edit.push_back(record);
-    edit.push_back(SelectTool().apply_replace_component->KeepSelected());
+    edit.push_back(KApplyGeometry::Named("Replace selected components")->KeepSelected());
     SendEdit(std::move(edit));
 }
 

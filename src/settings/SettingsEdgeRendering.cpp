@@ -5,9 +5,9 @@
 #include "link/ExecuteOp.h"
 #include "link/NetworkConn.h"
 #include "model/DisplayOptions.h"
-#include "tools/selecting/T_Select.h"
 #include "tools/snapping/Selection.h"
 #include "vrui/SettingsDialog.h"
+#include "wire/KApplyGeometry.h"
 
 using namespace engine;
 
@@ -318,6 +318,6 @@ void SettingsEdgeRendering::SetLocalEdgesHidden(bool hide)
     }
     if (edit.empty())
         return;
-    edit.push_back(ToolBase::FindTool<T_Select>()->apply_set_grp_edges_hidden->KeepSelected());
+    edit.push_back(KApplyGeometry::Named("Hide edges in group")->KeepSelected());
     ExecuteOp::ExecuteOperations(nat, std::move(edit));
 }

@@ -12,9 +12,9 @@
 #include "settings/LayersAndScenes.h"
 #include "tools/framework/PopupDialogTool.h"
 #include "tools/framework/ToolDriver.h"
-#include "tools/selecting/T_Select.h"
 #include "vrui/PopupDialogCanvas.h"
 #include "vrui/SettingsDialog.h"
+#include "wire/KApplyGeometry.h"
 
 using namespace engine;
 
@@ -51,14 +51,9 @@ std::string& NotesLayer()
     return Options::Current().current_notes_layer_name;
 }
 
-void Send(RecordList edit, const T_Select::Apply& apply)
+void Send(RecordList edit)
 {
-    edit.push_back(apply);
     ExecuteOp::ExecuteOperations(ExecuteOp::GetNativeGroupTransform(), std::move(edit));
-}
-const T_Select& Applies()
-{
-    return *ToolBase::FindTool<T_Select>();
 }
 
 Record ChangeFolder(const Model::Layer& folder, const char* op)
@@ -74,7 +69,7 @@ void DeleteLayer(const std::string& name, bool remove_geometry)
     auto remove = NewRecord<SettingsLayers::KDeleteLayer>();
     remove->name = name;
     remove->remove_geometry = remove_geometry ? 1 : 0;
-    Send({remove}, Applies().apply_delete_layer);
+    Send({remove, KApplyGeometry::Named("Delete tag")});
 }
 
 void TransferNotes(const std::string& old_layer, const std::string& new_layer)
@@ -82,7 +77,7 @@ void TransferNotes(const std::string& old_layer, const std::string& new_layer)
     auto transfer = NewRecord<SettingsLayers::KLayerTransferNotes>();
     transfer->old_layer = old_layer;
     transfer->new_layer = new_layer;
-    Send({transfer}, Applies().apply_layer_transfer_notes);
+    Send({transfer, KApplyGeometry::Named("Change tag of notes")});
 }
 
 void ChooseForNotes(const Layer& layer, bool is_first)
@@ -283,14 +278,15 @@ void SettingsLayers::ChangeLayerVisibility(bool is_first, const Layer& item, boo
     }
     for (auto folder = item->folder; with_folders && folder; folder = folder->folder)
         edit.push_back(ChangeFolder(*folder, "show"));
-    Send(std::move(edit), visible ? Applies().apply_show_layer : Applies().apply_hide_layer);
+    edit.push_back(KApplyGeometry::Named(visible ? "Show tag" : "Hide tag"));
+    Send(std::move(edit));
 }
 
 void SettingsLayers::AddLayer(const Layer& folder)
 {
     auto add = NewRecord<KAddLayer>();
     add->folder_id = folder ? folder->entity_id : 0;
-    Send({add}, Applies().apply_add_layer);
+    Send({add, KApplyGeometry::Named("Add tag")});
 }
 
 void SettingsLayers::RenameLayer(const std::string& name)
@@ -299,7 +295,7 @@ void SettingsLayers::RenameLayer(const std::string& name)
         auto rename = NewRecord<KRenameLayer>();
         rename->name = name;
         rename->new_name = new_name;
-        Send({rename}, Applies().apply_rename_layer->KeepSelected());
+        Send({rename, KApplyGeometry::Named("Rename tag")->KeepSelected()});
     };
     StartTask(Ref<Component>(this), ShowTextKeypadCoroutine(PopupDialogCanvas::most_recent_ctrl(),
                                                             "Rename Tag", name, entered));

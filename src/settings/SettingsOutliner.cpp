@@ -9,6 +9,7 @@
 #include "settings/EntityTexts.h"
 #include "tools/selecting/T_Select.h"
 #include "vrui/PopupDialogCanvas.h"
+#include "wire/KApplyGeometry.h"
 
 using namespace engine;
 
@@ -318,7 +319,7 @@ void SettingsOutliner::AcceptMove(const MovingInfo& info)
         move->center = KApplyGeometry::Matrix16a(place);
     }
     ExecuteOp::ExecuteOperations(ExecuteOp::GetNativeGroupTransform(),
-                                 {move, ToolBase::FindTool<T_Select>()->apply_hierarchy_move});
+                                 {move, KApplyGeometry::Named("Move in hierarchy")});
 }
 
 bool SettingsOutliner::SelectGroup(const Group& ggeom)

@@ -10,8 +10,8 @@
 #include "navigation/Navigation.h"
 #include "navigation/Teleporting.h"
 #include "settings/LayersAndScenes.h"
-#include "tools/selecting/T_Select.h"
 #include "vrui/PopupDialogCanvas.h"
+#include "wire/KApplyGeometry.h"
 
 using namespace engine;
 
@@ -36,9 +36,9 @@ bool CanEdit()
     return Link().IsConnectedForEdits() && ModelKnowsScenes();
 }
 
-void Send(RecordList edit, const T_Select::Apply& apply)
+void Send(RecordList edit, const char* undo_name)
 {
-    edit.push_back(apply->KeepSelected());
+    edit.push_back(KApplyGeometry::Named(undo_name)->KeepSelected());
     ExecuteOp::ExecuteOperations(ExecuteOp::GetNativeGroupTransform(), std::move(edit));
 }
 
@@ -243,7 +243,7 @@ void SettingsScenes::SwapSceneAuto(int scene_index, const std::string& old_name)
 
 void SettingsScenes::RenameSceneNow(RecordList renames)
 {
-    Send(std::move(renames), ToolBase::FindTool<T_Select>()->apply_rename_scene);
+    Send(std::move(renames), "Rename scene");
 }
 
 void SettingsScenes::DeleteScene(int scene_index, const std::string& old_name)
@@ -251,7 +251,7 @@ void SettingsScenes::DeleteScene(int scene_index, const std::string& old_name)
     auto remove = NewRecord<KDeleteScene>();
     remove->index = scene_index;
     remove->old_name = old_name;
-    Send({remove}, ToolBase::FindTool<T_Select>()->apply_delete_scene);
+    Send({remove}, "Delete scene");
 }
 
 // ── The model's place in the room ──

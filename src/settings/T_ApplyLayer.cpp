@@ -4,9 +4,9 @@
 #include "link/EditRecords.h"
 #include "link/ExecuteOp.h"
 #include "settings/SettingsLayers.h"
-#include "tools/selecting/T_Select.h"
 #include "tools/snapping/LaserFinder.h"
 #include "tools/snapping/SelectionQueries.h"
+#include "wire/KApplyGeometry.h"
 
 using namespace engine;
 
@@ -89,7 +89,7 @@ void T_ApplyLayer::HandleAccept()
     change->name = sweep->layer->name;
     change->op = "apply";
     edit.push_back(change);
-    const T_Select::Apply& apply = FindTool<T_Select>()->apply_layer;
+    const auto apply = KApplyGeometry::Named("Apply tag");
     edit.push_back(sweep->selected_the_current_selection ? apply->KeepSelected() : apply);
     ExecuteOp::ExecuteOperations(ExecuteOp::GetNativeGroupTransform(), std::move(edit));
 }

@@ -5,9 +5,9 @@
 #include "link/ExecuteOp.h"
 #include "link/IUserSide.h"
 #include "model/Model.h"
-#include "navigation/T_Teleport.h"
 #include "vrui/Pelmora.h"
 #include "vrui/PopupDialogCanvas.h"
+#include "wire/KApplyGeometry.h"
 
 using namespace engine;
 
@@ -60,7 +60,7 @@ std::shared_ptr<T_PickNewScenes::KAddScene> T_PickNewScenes::PresentView()
 void T_PickNewScenes::HandleAccept()
 {
     ExecuteOp::ExecuteOperations(ExecuteOp::GetNativeGroupTransform(),
-                                 {PresentView(), FindTool<T_Teleport>()->apply_add_scene});
+                                 {PresentView(), KApplyGeometry::Named("Add scene")});
     SceneLoader::StartCustomCoroutine(Flash());
 }
 

@@ -1,7 +1,7 @@
 #include "settings/T_PlaceComponent.h"
 
 #include "link/ExecuteOp.h"
-#include "tools/selecting/T_Select.h"
+#include "wire/KApplyGeometry.h"
 
 using namespace engine;
 
@@ -29,6 +29,6 @@ void T_PlaceComponent::HandleAccept()
     auto add = NewRecord<KAddComponent1>();
     add->cdef_id = comp.id;
     add->center = nat.Point3a(target_position);
-    ExecuteOp::ExecuteOperations(
-        nat, {add, FindTool<T_Select>()->apply_place_component->KeepSelected()});
+    ExecuteOp::ExecuteOperations(nat,
+                                 {add, KApplyGeometry::Named("Place component")->KeepSelected()});
 }

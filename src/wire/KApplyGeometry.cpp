@@ -15,13 +15,16 @@ RunState<std::map<std::string, Ref<Object>>> _icons;
 
 } // namespace
 
-std::shared_ptr<KApplyGeometry> KApplyGeometry::Prebuild(std::string op_name, Ref<Object> icon)
+std::shared_ptr<KApplyGeometry> KApplyGeometry::Named(std::string op_name)
 {
     auto apply = NewRecord<KApplyGeometry>();
     apply->op_name = std::move(op_name);
-    if (icon)
-        (*_icons)[apply->op_name] = icon;
     return apply;
+}
+
+void KApplyGeometry::SetIcon(const std::string& op_name, Ref<Object> icon)
+{
+    (*_icons)[op_name] = icon;
 }
 
 bool KApplyGeometry::TryGetUndoOpnameIcon(const std::string& op_name, Ref<Object>& smaller_icon)

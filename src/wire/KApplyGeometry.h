@@ -20,13 +20,15 @@ struct KApplyGeometry : KBase {
     std::string op_name; // the undo step
     int selected = 0;    // 1: the result stays selected on the desktop
 
-    // Tools prepare their records once. The small icon, if any, stands for the step in the history.
+    //     ExecuteOp::ExecuteOperations(nat, {edge, KApplyGeometry::Named("Line")});
+    static std::shared_ptr<KApplyGeometry> Named(std::string op_name);
+    std::shared_ptr<KApplyGeometry> KeepSelected() const; // a new record
+
+    // The small icon that stands for the step in the history: tools set theirs when they start.
     // Main thread.
-    static std::shared_ptr<KApplyGeometry> Prebuild(std::string op_name,
-                                                    engine::Ref<engine::Object> icon = {});
+    static void SetIcon(const std::string& op_name, engine::Ref<engine::Object> icon);
     static bool TryGetUndoOpnameIcon(const std::string& op_name,
                                      engine::Ref<engine::Object>& smaller_icon);
-    std::shared_ptr<KApplyGeometry> KeepSelected() const; // a new record
 
     static constexpr double RSCALE = 39.37007874015748; // inches in a metre
 

@@ -21,6 +21,7 @@
 #include "render/SourceUV.h"
 #include "tools/drawing/DrawingTool.h"
 #include "vrui/PopupDialogsContainer.h"
+#include "wire/KApplyGeometry.h"
 #include "wire/QEntity.h"
 
 using engine::Path;
@@ -601,7 +602,7 @@ TEST_F(ModelFileTest, APictureTooLargeToBeShownWholeKeepsItsBytesThroughEdits)
         auto rename = NewRecord<KRenameMaterial>();
         rename->name = "Photo";
         rename->new_display_name = "Photo of " + std::to_string(x);
-        Hub().ExecuteOperations({line, rename, KApplyGeometry::Prebuild("Line")}, true);
+        Hub().ExecuteOperations({line, rename, KApplyGeometry::Named("Line")}, true);
         ASSERT_TRUE(FramesUntil([] { return StandaloneHandler::AnyUnsavedChanges() == true; }));
         Hub().IssueAutoSaveAndSync();
         ASSERT_EQ(StandaloneHandler::AnyUnsavedChanges(), false);
@@ -645,7 +646,7 @@ TEST_F(ModelFileTest, AnExportHasItsTexturesWhereTheyAreSeen)
     }
     auto paint = NewRecord<KPaint>();
     paint->matname = "Tiles";
-    paint_all.insert(paint_all.end(), {paint, KApplyGeometry::Prebuild("Paint")});
+    paint_all.insert(paint_all.end(), {paint, KApplyGeometry::Named("Paint")});
     Hub().ExecuteOperations(paint_all, true);
     ASSERT_TRUE(FramesUntil([] { return StandaloneHandler::AnyUnsavedChanges() == true; }));
     Hub().IssueAutoSaveAndSync();

@@ -53,7 +53,7 @@ protected:
         peer.Received();
         ExecuteOp::ExecuteOperations(
             ExecuteOp::GetNativeGroupTransform(),
-            {KSimpleCommand::edit_reverse(), KApplyGeometry::Prebuild("Reverse")});
+            {KSimpleCommand::edit_reverse(), KApplyGeometry::Named("Reverse")});
         std::vector<Json> all;
         std::string text;
         peer.Wait({{"cmd", "never"}}, 0.1);
@@ -207,7 +207,7 @@ TEST_F(Edits, WithANumberThatIsNoneAreRefusedWhole)
     move->distance = std::nan("");
     EXPECT_ANY_THROW(ExecuteOp::ExecuteOperations(
         ExecuteOp::GetNativeGroupTransform(),
-        {KSimpleCommand::edit_reverse(), move, KApplyGeometry::Prebuild("Move")}));
+        {KSimpleCommand::edit_reverse(), move, KApplyGeometry::Named("Move")}));
     EXPECT_EQ(Blinking(), 0);
     EXPECT_NE(Sent(peer).find("Reverse"), std::string::npos) << "the link lives on";
     EXPECT_FALSE(peer.Wait({{"op_name", "Move"}}, 0));

@@ -99,7 +99,7 @@ void T_ToyPen::HandleAccept()
     for (const Vector3d& point : {line->start, line->end})
         for (double number : nat.Point3a(point))
             record->v.push_back(number);
-    ExecuteOp::ExecuteOperations(nat, {record, KApplyGeometry::Prebuild("Toy line")});
+    ExecuteOp::ExecuteOperations(nat, {record, KApplyGeometry::Named("Toy line")});
     Log::Info("toy pen: accept");
 }
 

@@ -183,7 +183,7 @@ TEST_F(Connection, EditsLeaveInOrderBeforeTheNewestPosition)
         position->number = number;
         connection->SendObj(position);
     }
-    connection->SendObjs({KSimpleCommand::edit_delete(), KApplyGeometry::Prebuild("Erase")});
+    connection->SendObjs({KSimpleCommand::edit_delete(), KApplyGeometry::Named("Erase")});
     EXPECT_EQ(Next()->cmd, "texturescomplete");
     EXPECT_EQ(bytes->Sent(1).size(), 1u);
     connection->StopEarlyMessageMode();

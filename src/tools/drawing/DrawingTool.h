@@ -13,7 +13,6 @@
 
 #include "geometry/NativeTransform.h"
 #include "tools/snapping/SnappingTool.h"
-#include "wire/KApplyGeometry.h"
 
 class DrawingTool : public SnappingTool {
 public:

@@ -4,6 +4,7 @@
 #include "link/EditRecords.h"
 #include "link/ExecuteOp.h"
 #include "tools/drawing/T_Extrude.h"
+#include "wire/KApplyGeometry.h"
 
 using namespace engine;
 
@@ -34,7 +35,7 @@ Vector3d MeasureOf(size_t axis)
 
 void T_Box::InitializeTool()
 {
-    apply_box = KApplyGeometry::Prebuild("Box", GetToolPrefab());
+    KApplyGeometry::SetIcon("Box", GetToolPrefab());
 }
 
 bool T_Box::HandleHover(Controller& ctrl)
@@ -209,7 +210,7 @@ void T_Box::HandleAccept()
         face->v_list = nat.Point3a({corners[a], corners[b], corners[c], corners[d]});
         edit.push_back(face);
     }
-    edit.push_back(apply_box);
+    edit.push_back(KApplyGeometry::Named("Box"));
     ExecuteOp::ExecuteOperations(nat, std::move(edit));
 }
 

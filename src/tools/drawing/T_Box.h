@@ -43,6 +43,5 @@ private:
 
     PerUse<NewBox> box{*this};
     bool in_three_steps = false;
-    std::shared_ptr<KApplyGeometry> apply_box;
 };
 BOOST_DESCRIBE_STRUCT(T_Box, (ToolBase), (newEdgeMat, boxThreeSteps))

@@ -9,6 +9,7 @@
 #include "link/ExecuteOp.h"
 #include "link/NetworkConn.h"
 #include "tools/overlays/CircularRuler.h"
+#include "wire/KApplyGeometry.h"
 
 using namespace engine;
 
@@ -42,7 +43,7 @@ std::vector<std::shared_ptr<const AffineSpace::Plane>> PlanesAt(Picks::Select& c
 
 void T_Circle::InitializeTool()
 {
-    apply_circle_or_polygon = KApplyGeometry::Prebuild(operationName, GetToolPrefab());
+    KApplyGeometry::SetIcon(operationName, GetToolPrefab());
 }
 
 std::string T_Circle::GetStatToolName() const
@@ -182,7 +183,7 @@ void T_Circle::HandleAccept()
             nat.Matrix16a(Matrix4x4d::GetTranslationMatrix(circle->center) * unit_circle);
         edit.push_back(record);
     }
-    edit.push_back(apply_circle_or_polygon);
+    edit.push_back(KApplyGeometry::Named(operationName));
     ExecuteOp::ExecuteOperations(nat, std::move(edit));
 }
 

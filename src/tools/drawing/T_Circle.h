@@ -47,6 +47,5 @@ private:
 
     PerUse<NewCircle> circle{*this};
     bool setting_circumscribed = false;
-    std::shared_ptr<KApplyGeometry> apply_circle_or_polygon;
 };
 BOOST_DESCRIBE_STRUCT(T_Circle, (ToolBase), (newEdgeMat, hintName, operationName, smoothed, nsides))

@@ -7,6 +7,7 @@
 #include "link/ExecuteOp.h"
 #include "tools/drawing/SelectedShape.h"
 #include "tools/drawing/T_Extrude.h"
+#include "wire/KApplyGeometry.h"
 #include "wire/KSimpleCommand.h"
 
 using namespace engine;
@@ -63,8 +64,8 @@ void T_CopyAlongSpline::SetRotationMode(int mode)
 
 void T_CopyAlongSpline::InitializeTool()
 {
-    apply_copy_along = KApplyGeometry::Prebuild("Copy Along", GetToolPrefab());
-    apply_tube = KApplyGeometry::Prebuild("Tube", GetToolPrefab());
+    KApplyGeometry::SetIcon("Copy Along", GetToolPrefab());
+    KApplyGeometry::SetIcon("Tube", GetToolPrefab());
 }
 
 // ── The path ──
@@ -303,7 +304,7 @@ void T_CopyAlongSpline::AcceptCopies() const
         move(copies->places[i], true);
     if (copies->moves_to_start)
         move(copies->places[0], false);
-    edit.push_back(apply_copy_along);
+    edit.push_back(KApplyGeometry::Named("Copy Along"));
     ExecuteOp::ExecuteOperations(nat, std::move(edit));
 }
 
@@ -376,7 +377,7 @@ void T_CopyAlongSpline::AcceptTube() const
             edit.push_back(face);
         }
     }
-    edit.push_back(apply_tube);
+    edit.push_back(KApplyGeometry::Named("Tube"));
     ExecuteOp::ExecuteOperations(nat, std::move(edit));
 }
 

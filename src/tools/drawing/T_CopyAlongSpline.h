@@ -84,7 +84,6 @@ private:
     PerUse<EdgeClick> edge_click{*this};
     PerUse<Copies> copies{*this};
     PerUse<NewTube> tube{*this};
-    std::shared_ptr<KApplyGeometry> apply_copy_along, apply_tube;
 };
 BOOST_DESCRIBE_STRUCT(T_CopyAlongSpline, (ToolBase),
                       (maximumNumberOfCopies, greenEdgesMat, futureRadiusMat, greenMat,

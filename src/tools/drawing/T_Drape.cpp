@@ -7,6 +7,7 @@
 #include "link/EditRecords.h"
 #include "link/ExecuteOp.h"
 #include "tools/drawing/SelectedShape.h"
+#include "wire/KApplyGeometry.h"
 
 using namespace engine;
 
@@ -57,7 +58,7 @@ void T_Drape::SetStampMode(EStampMode mode)
 
 void T_Drape::InitializeTool()
 {
-    apply_drape = KApplyGeometry::Prebuild("Drape", GetToolPrefab());
+    KApplyGeometry::SetIcon("Drape", GetToolPrefab());
 }
 
 // ── Hovering ──
@@ -178,7 +179,7 @@ void T_Drape::HandleAccept()
         record->v2 = nat.Point3a(edge.v2);
         edit.push_back(record);
     }
-    edit.push_back(apply_drape->KeepSelected());
+    edit.push_back(KApplyGeometry::Named("Drape")->KeepSelected());
     ExecuteOp::ExecuteOperations(nat, std::move(edit), ExecuteOp::BlinkSelected::Blink);
 }
 

@@ -31,6 +31,5 @@ private:
     static DrapePathFinder::Shape ShapeOf(const std::vector<Pick>& picks);
 
     PerUse<Drape> drape{*this};
-    std::shared_ptr<KApplyGeometry> apply_drape;
 };
 BOOST_DESCRIBE_STRUCT(T_Drape, (ToolBase), (projMat))

@@ -9,6 +9,7 @@
 #include "tools/selecting/T_Select.h"
 #include "tools/snapping/ISectionPlane.h"
 #include "tools/snapping/SelectionQueries.h"
+#include "wire/KApplyGeometry.h"
 
 using namespace engine;
 using New = KSimpleCommand;
@@ -88,10 +89,9 @@ bool ExecuteOnSelection(const Record& command, const Record& apply,
 
 void T_Eraser::InitializeTool()
 {
-    apply_erase = KApplyGeometry::Prebuild("Erase", GetToolPrefab());
-    apply_hide = KApplyGeometry::Prebuild("Hide", hidePointer);
-    apply_unhide_all = KApplyGeometry::Prebuild("Unhide all", unhideAllIcon);
-    apply_paste_in_place = KApplyGeometry::Prebuild("Paste in place");
+    KApplyGeometry::SetIcon("Erase", GetToolPrefab());
+    KApplyGeometry::SetIcon("Hide", hidePointer);
+    KApplyGeometry::SetIcon("Unhide all", unhideAllIcon);
     Offer<IHideMenuLines>(this);
 }
 void T_Eraser::OnDestroyed()
@@ -321,7 +321,7 @@ void T_Eraser::HandleAccept()
     }
     Selection& selection = Selection::Current();
     if (erasing->kind == EraseKind::Selection) {
-        if (ExecuteOnSelection(New::edit_delete(), apply_erase,
+        if (ExecuteOnSelection(New::edit_delete(), KApplyGeometry::Named("Erase"),
                                ExecuteOp::BlinkSelected::ForRemoval))
             selection.ClearSelection();
         return;
@@ -333,7 +333,7 @@ void T_Eraser::HandleAccept()
     selection.currently_selected.AddRange(erasing->selected_before);
     if (edit.empty())
         return;
-    edit.insert(edit.end(), {New::edit_delete(), apply_erase});
+    edit.insert(edit.end(), {New::edit_delete(), KApplyGeometry::Named("Erase")});
     if (ExecuteOp::ExecuteOperations(nat, std::move(edit), ExecuteOp::BlinkSelected::ForRemoval))
         selection.ClearSelection();
 }
@@ -348,28 +348,30 @@ void T_Eraser::HandleCancel()
 
 void T_Eraser::Hide()
 {
-    if (ExecuteOnSelection(New::edit_hide(), apply_hide, ExecuteOp::BlinkSelected::ForRemoval))
+    if (ExecuteOnSelection(New::edit_hide(), KApplyGeometry::Named("Hide"),
+                           ExecuteOp::BlinkSelected::ForRemoval))
         Selection::Current().ClearSelection();
 }
 
 void T_Eraser::UnhideAll()
 {
     ExecuteOp::ExecuteOperations(ExecuteOp::GetNativeGroupTransform(),
-                                 {New::edit_unhide_all(), apply_unhide_all});
+                                 {New::edit_unhide_all(), KApplyGeometry::Named("Unhide all")});
 }
 
 void T_Eraser::Cut()
 {
     if (SceneLoader::Get<NetworkConn>()->CheckRubyVersion(100200, "10.2") &&
-        ExecuteOnSelection(New::edit_clipboard_cut(), apply_erase,
+        ExecuteOnSelection(New::edit_clipboard_cut(), KApplyGeometry::Named("Erase"),
                            ExecuteOp::BlinkSelected::Ignore))
         model().can_paste = true;
 }
 
 void T_Eraser::PasteInPlace()
 {
-    ExecuteOp::ExecuteOperations(ExecuteOp::GetNativeGroupTransform(),
-                                 {New::edit_clipboard_paste_in_place(), apply_paste_in_place});
+    ExecuteOp::ExecuteOperations(
+        ExecuteOp::GetNativeGroupTransform(),
+        {New::edit_clipboard_paste_in_place(), KApplyGeometry::Named("Paste in place")});
 }
 
 std::vector<PopupMenuItem> T_Eraser::ToolMenuCommands(Controller&)

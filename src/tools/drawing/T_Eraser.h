@@ -6,7 +6,6 @@
 #include "tools/drawing/IErasableNotes.h"
 #include "tools/selecting/IUpperCommands.h"
 #include "tools/snapping/SnappingTool.h"
-#include "wire/KApplyGeometry.h"
 #include "wire/KSimpleCommand.h"
 
 class T_Eraser : public SnappingTool, public IHideMenuLines {
@@ -30,7 +29,6 @@ public:
     std::vector<PopupMenuItem> HideMenuItems(bool can_edit) override;
 
 private:
-    using Apply = std::shared_ptr<KApplyGeometry>;
     struct Erasing {
         EraseKind kind = EraseKind::Single;
         std::unique_ptr<IErasableNotes::Erasure> strokes; // of NoteLine
@@ -64,6 +62,5 @@ private:
     void PasteInPlace();
 
     PerUse<Erasing> erasing{*this};
-    Apply apply_erase, apply_hide, apply_unhide_all, apply_paste_in_place;
 };
 BOOST_DESCRIBE_STRUCT(T_Eraser, (ToolBase), (hidePointer, unhideAllIcon))

@@ -6,6 +6,7 @@
 #include "link/EditRecords.h"
 #include "link/ExecuteOp.h"
 #include "tools/drawing/SelectedShape.h"
+#include "wire/KApplyGeometry.h"
 
 using namespace engine;
 
@@ -45,8 +46,8 @@ void ToggleForceSnapToPlane()
 
 void T_Extrude::InitializeTool()
 {
-    apply_follow_path = KApplyGeometry::Prebuild("Follow path", GetToolPrefab());
-    apply_extrude = KApplyGeometry::Prebuild("Extrude", GetToolPrefab());
+    KApplyGeometry::SetIcon("Follow path", GetToolPrefab());
+    KApplyGeometry::SetIcon("Extrude", GetToolPrefab());
 }
 
 // ── Hovering ──
@@ -375,7 +376,8 @@ void T_Extrude::HandleAccept()
     }
     if (!edit.empty()) {
         DrawOverlayFaces({}); // blink
-        edit.push_back(extrusion->path_along_edges ? apply_follow_path : apply_extrude);
+        edit.push_back(
+            KApplyGeometry::Named(extrusion->path_along_edges ? "Follow path" : "Extrude"));
         ExecuteOp::ExecuteOperations(nat, std::move(edit));
     }
     HandleCancel();

@@ -52,6 +52,5 @@ private:
     void DrawOverlayFaces(std::optional<Vector3d> closing_with_center) const;
 
     PerUse<Extrusion> extrusion{*this};
-    std::shared_ptr<KApplyGeometry> apply_follow_path, apply_extrude;
 };
 BOOST_DESCRIBE_STRUCT(T_Extrude, (ToolBase), (copyMat, blackMat, extrudePathMat, endCapSprites))

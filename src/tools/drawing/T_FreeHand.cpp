@@ -7,6 +7,7 @@
 #include "link/EditRecords.h"
 #include "link/ExecuteOp.h"
 #include "tools/snapping/ISectionPlane.h"
+#include "wire/KApplyGeometry.h"
 
 using namespace engine;
 
@@ -41,7 +42,7 @@ void T_FreeHand::SetSnapToPlane(int mode)
 
 void T_FreeHand::InitializeTool()
 {
-    apply_freehand = KApplyGeometry::Prebuild("Freehand curve", GetToolPrefab());
+    KApplyGeometry::SetIcon("Freehand curve", GetToolPrefab());
 }
 
 // ── Hovering ──
@@ -166,7 +167,7 @@ void T_FreeHand::HandleAccept()
     const NativeTransform nat = ExecuteOp::GetNativeGroupTransform();
     auto curve = NewRecord<KAddCurve>();
     curve->v_list = nat.Point3a(points);
-    ExecuteOp::ExecuteOperations(nat, {curve, apply_freehand});
+    ExecuteOp::ExecuteOperations(nat, {curve, KApplyGeometry::Named("Freehand curve")});
 }
 
 std::vector<PopupMenuItem> T_FreeHand::ToolMenuCommands(Controller&)

@@ -37,7 +37,6 @@ private:
                                                     std::string& hint);
 
     PerUse<Stroke> stroke{*this};
-    std::shared_ptr<KApplyGeometry> apply_freehand;
 };
 BOOST_DESCRIBE_STRUCT(T_FreeHand, (ToolBase),
                       (recordIntervalTime, recordIntervalDistance, newCurveMat))

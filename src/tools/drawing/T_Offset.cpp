@@ -3,6 +3,7 @@
 #include "engine/scene/Template.h"
 #include "link/ExecuteOp.h"
 #include "tools/drawing/SelectedShape.h"
+#include "wire/KApplyGeometry.h"
 
 using namespace engine;
 
@@ -44,7 +45,7 @@ bool OrderAsPath(std::vector<SymEdge>& edges)
 
 void T_Offset::InitializeTool()
 {
-    apply_offset = KApplyGeometry::Prebuild("Offset", GetToolPrefab());
+    KApplyGeometry::SetIcon("Offset", GetToolPrefab());
 }
 
 // ── What is copied ──
@@ -271,7 +272,7 @@ void T_Offset::HandleAccept()
     OverlayLoop(line, newSegmentMat, {.closed = false}); // blinks
     const NativeTransform nat = ExecuteOp::GetNativeGroupTransform();
     RecordList edit = NewEdges(nat, line);
-    edit.push_back(apply_offset);
+    edit.push_back(KApplyGeometry::Named("Offset"));
     ExecuteOp::ExecuteOperations(nat, std::move(edit));
 }
 

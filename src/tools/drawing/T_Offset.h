@@ -49,6 +49,5 @@ private:
     Source selected_path;
     IdentityToken selected_path_version; // of the selection
     std::deque<Outline> last_borders;    // by hand
-    std::shared_ptr<KApplyGeometry> apply_offset;
 };
 BOOST_DESCRIBE_STRUCT(T_Offset, (ToolBase), (newSegmentMat, lineToEdgeMat, lineToLineMat))

@@ -5,6 +5,7 @@
 #include "link/ExecuteOp.h"
 #include "link/InboundCommands.h"
 #include "tools/selecting/T_Select.h"
+#include "wire/KApplyGeometry.h"
 
 using namespace engine;
 
@@ -24,7 +25,7 @@ bool& T_Pencil::got_msg_found_faces()
 
 void T_Pencil::InitializeTool()
 {
-    apply_line = KApplyGeometry::Prebuild("Line", GetToolPrefab());
+    KApplyGeometry::SetIcon("Line", GetToolPrefab());
     InboundCommands::Fill("found_faces", [](const Inbound&) { got_msg_found_faces() = true; });
 }
 
@@ -108,7 +109,7 @@ void T_Pencil::HandleAccept()
     edge->v1 = nat.Point3a(start);
     edge->v2 = nat.Point3a(end);
     edge->signal = 1;
-    ExecuteOp::ExecuteOperations(nat, {edge, apply_line});
+    ExecuteOp::ExecuteOperations(nat, {edge, KApplyGeometry::Named("Line")});
 }
 
 bool T_Pencil::ContinueDragAfterAccept(Controller& follow_ctrl, Ref<Controller>)

@@ -34,6 +34,5 @@ private:
     bool RunsAlongAnEdge() const;
 
     PerUse<NewLine> line{*this};
-    std::shared_ptr<KApplyGeometry> apply_line;
 };
 BOOST_DESCRIBE_STRUCT(T_Pencil, (ToolBase), (pencilActivePrefab))

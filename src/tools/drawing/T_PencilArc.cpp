@@ -5,6 +5,7 @@
 #include "link/EditRecords.h"
 #include "link/ExecuteOp.h"
 #include "link/NetworkConn.h"
+#include "wire/KApplyGeometry.h"
 
 using namespace engine;
 
@@ -18,8 +19,8 @@ constexpr double EPSILON = Selection::EPSILON;
 
 void T_PencilArc::InitializeTool()
 {
-    apply_arc = KApplyGeometry::Prebuild("Arc", GetToolPrefab());
-    apply_arc_straight = KApplyGeometry::Prebuild("Arc (straight)", GetToolPrefab());
+    KApplyGeometry::SetIcon("Arc", GetToolPrefab());
+    KApplyGeometry::SetIcon("Arc (straight)", GetToolPrefab());
 }
 
 bool T_PencilArc::HandleHover(Controller& ctrl)
@@ -300,7 +301,7 @@ void T_PencilArc::HandleAccept()
         record->numsegs = nsides;
         edit.push_back(record);
     }
-    edit.push_back(arc->curve ? apply_arc : apply_arc_straight);
+    edit.push_back(KApplyGeometry::Named(arc->curve ? "Arc" : "Arc (straight)"));
     ExecuteOp::ExecuteOperations(nat, std::move(edit));
 }
 

@@ -71,7 +71,6 @@ private:
     void ShowSegments();
 
     PerUse<NewArc> arc{*this};
-    std::shared_ptr<KApplyGeometry> apply_arc, apply_arc_straight;
 };
 BOOST_DESCRIBE_STRUCT(T_PencilArc, (ToolBase),
                       (newArcMat, newArcTangentMat, tangentEdgeMat, tangentFaceMat, middleLineMat,

@@ -5,6 +5,7 @@
 #include "engine/scene/Template.h"
 #include "link/EditRecords.h"
 #include "link/ExecuteOp.h"
+#include "wire/KApplyGeometry.h"
 
 using namespace engine;
 
@@ -35,7 +36,7 @@ bool HasNeighbours(const Geometry::BVHAccess& access, const FaceDefinition& face
 
 void T_PushPull::InitializeTool()
 {
-    apply_push_pull = KApplyGeometry::Prebuild("Push/Pull", GetToolPrefab());
+    KApplyGeometry::SetIcon("Push/Pull", GetToolPrefab());
 }
 
 // ── Hovering ──
@@ -180,7 +181,7 @@ void T_PushPull::HandleAccept()
     record->id = push->entity_id;
     record->distance = nat.ScaleOfVec3a(push->Plane().normal, push->distance);
     record->copy = RemoveOriginalFace() ? 0 : 1;
-    ExecuteOp::ExecuteOperations(nat, {record, apply_push_pull});
+    ExecuteOp::ExecuteOperations(nat, {record, KApplyGeometry::Named("Push/Pull")});
 }
 
 std::vector<PopupMenuItem> T_PushPull::ToolMenuCommands(Controller& ctrl)

@@ -3,7 +3,6 @@
 // drags, overlays show what it will make.
 
 #include "tools/snapping/SnappingTool.h"
-#include "wire/KApplyGeometry.h"
 
 class T_PushPull : public SnappingTool {
 public:
@@ -42,6 +41,5 @@ private:
     PerUse<Push> push{*this};
     ERemoveOrgFace remove_org_face = ERemoveOrgFace::Auto;
     Matrix4x4d last_native_inverse = Matrix4x4d::identity; // as long as the geometry is busy
-    std::shared_ptr<KApplyGeometry> apply_push_pull;
 };
 BOOST_DESCRIBE_STRUCT(T_PushPull, (ToolBase), (pushPull2, newBorderMat, newSummitMat))

@@ -2,6 +2,7 @@
 
 #include "engine/scene/Template.h"
 #include "link/ExecuteOp.h"
+#include "wire/KApplyGeometry.h"
 
 using namespace engine;
 
@@ -23,7 +24,7 @@ Vector3d Across(const Vector3d& along)
 
 void T_Rectangle::InitializeTool()
 {
-    apply_rectangle = KApplyGeometry::Prebuild("Rectangle", GetToolPrefab());
+    KApplyGeometry::SetIcon("Rectangle", GetToolPrefab());
 }
 
 bool T_Rectangle::HandleHover(Controller& ctrl)
@@ -276,7 +277,7 @@ void T_Rectangle::HandleAccept()
     OverlayConvexPolygon(corners, normal, Selection::GetMaterial(Selection::ADD_COLOR)); // blinks
     const NativeTransform nat = ExecuteOp::GetNativeGroupTransform();
     RecordList edit = NewEdges(nat, corners, true);
-    edit.push_back(apply_rectangle);
+    edit.push_back(KApplyGeometry::Named("Rectangle"));
     ExecuteOp::ExecuteOperations(nat, std::move(edit));
 }
 

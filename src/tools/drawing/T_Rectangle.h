@@ -57,6 +57,5 @@ private:
 
     PerUse<NewRectangle> rectangle{*this};
     bool in_two_steps = false;
-    std::shared_ptr<KApplyGeometry> apply_rectangle;
 };
 BOOST_DESCRIBE_STRUCT(T_Rectangle, (ToolBase), (newLockedEdgeMat, rectangleTwoSteps))

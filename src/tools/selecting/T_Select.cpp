@@ -8,6 +8,7 @@
 #include "tools/selecting/SelectionGrowth.h"
 #include "tools/selecting/SelectionWalks.h"
 #include "tools/snapping/RedoSelection.h"
+#include "wire/KApplyGeometry.h"
 
 using namespace engine;
 
@@ -36,36 +37,16 @@ std::optional<std::vector<Picks::Pick>> EdgesAt(const Picks::Pick& corner, bool 
 
 void T_Select::InitializeTool()
 {
-    auto with_icon = [](const char* undo_name, const Ref<GrayTool>& icon) {
-        return KApplyGeometry::Prebuild(undo_name, icon ? icon->object : Ref<SceneObject>());
-    };
-    apply_explode = with_icon("Explode", explodeCmdPrefab);
-    apply_explode_curve = KApplyGeometry::Prebuild("Explode curve");
-    apply_make_group = with_icon("Make group", makeGroupCmdPrefab);
-    apply_turn_into_component = with_icon("Turn group into component", makeComponentCmdPrefab);
-    apply_make_component = with_icon("Make component", makeComponentCmdPrefab);
-    apply_intersect = with_icon("Intersect", intersectCmdPrefab);
-    apply_reverse = KApplyGeometry::Prebuild("Reverse faces");
-    apply_orient = KApplyGeometry::Prebuild("Orient faces");
-    apply_edge_options = KApplyGeometry::Prebuild("Smooth edge");
-    apply_place_component = with_icon("Place component", tableauComponentsPrefab);
-    apply_place_warehouse_model = KApplyGeometry::Prebuild("Place warehouse model");
-    apply_rename_component = KApplyGeometry::Prebuild("Rename component");
-    apply_delete_component = KApplyGeometry::Prebuild("Delete component");
-    apply_replace_component = KApplyGeometry::Prebuild("Replace selected components");
-    apply_rename_scene = KApplyGeometry::Prebuild("Rename scene");
-    apply_delete_scene = KApplyGeometry::Prebuild("Delete scene");
-    apply_show_layer = KApplyGeometry::Prebuild("Show tag");
-    apply_hide_layer = KApplyGeometry::Prebuild("Hide tag");
-    apply_layer = KApplyGeometry::Prebuild("Apply tag");
-    apply_add_layer = KApplyGeometry::Prebuild("Add tag");
-    apply_rename_layer = KApplyGeometry::Prebuild("Rename tag");
-    apply_delete_layer = KApplyGeometry::Prebuild("Delete tag");
-    apply_layer_transfer_notes = KApplyGeometry::Prebuild("Change tag of notes");
-    apply_lock_group = KApplyGeometry::Prebuild("Lock/Unlock");
-    apply_hierarchy_move = KApplyGeometry::Prebuild("Move in hierarchy");
-    apply_set_grp_edges_hidden = KApplyGeometry::Prebuild("Hide edges in group");
-    apply_make_unique = KApplyGeometry::Prebuild("Make unique");
+    const std::pair<const char*, Ref<GrayTool>> icons[]{
+        {"Explode", explodeCmdPrefab},
+        {"Make group", makeGroupCmdPrefab},
+        {"Turn group into component", makeComponentCmdPrefab},
+        {"Make component", makeComponentCmdPrefab},
+        {"Intersect", intersectCmdPrefab},
+        {"Place component", tableauComponentsPrefab}};
+    for (const auto& [undo_name, icon] : icons)
+        if (icon)
+            KApplyGeometry::SetIcon(undo_name, icon->object);
 
     const std::string mode = MessageBox::ReadRegistry(BOX_MODE_KEY, "");
     for (size_t i = 0; i < std::size(BOX_MODES); ++i)

@@ -10,7 +10,6 @@
 #include "tools/selecting/ItemClicks.h"
 #include "tools/selecting/SelectionCommands.h"
 #include "tools/snapping/SnappingTool.h"
-#include "wire/KApplyGeometry.h"
 #include "wire/KSimpleCommand.h"
 
 class T_Select : public SnappingTool {
@@ -38,14 +37,6 @@ public:
 
     // ── The desktop's file ──
     static void ExecuteSave(const std::string& filename); // with its path there
-
-    // ── What closes the edits of other rooms, as it is or as its KeepSelected copy ──
-    using Apply = std::shared_ptr<const KApplyGeometry>;
-    Apply apply_place_component, apply_place_warehouse_model, apply_rename_component,
-        apply_delete_component, apply_replace_component, apply_rename_scene, apply_delete_scene,
-        apply_show_layer, apply_hide_layer, apply_layer, apply_add_layer, apply_rename_layer,
-        apply_delete_layer, apply_layer_transfer_notes, apply_hierarchy_move,
-        apply_set_grp_edges_hidden;
 
     // ── Set in the template ──
     // At the hand: a press adds, removes, deselects all, brings the last selection back.
@@ -113,7 +104,7 @@ private:
     static void ExecuteUndoRedo(int steps);
     void ExecuteExplode();
     void ExecuteExplodeCurve();
-    void ExecuteMakeGroup(KSimpleCommand::New cmd, const Apply& apply);
+    void ExecuteMakeGroup(KSimpleCommand::New cmd, const char* undo_name);
     void ExecuteLock(bool locked_now);
     void ExecuteIntersect();
     void ExecuteReverse();
@@ -140,9 +131,6 @@ private:
     engine::Ref<Controller> detect_close_group; // whose last click was in empty space
 
     engine::Ref<GrayTool> laser_icon, axes_icon; // other buttons hang below the first one
-    Apply apply_explode, apply_explode_curve, apply_make_group, apply_turn_into_component,
-        apply_make_component, apply_intersect, apply_reverse, apply_orient, apply_edge_options,
-        apply_lock_group, apply_make_unique;
 };
 BOOST_DESCRIBE_STRUCT(T_Select, (ToolBase),
                       (selectPointerPlus, selectPointerMinus, selectPointerPlusMinus,

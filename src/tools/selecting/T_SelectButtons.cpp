@@ -8,6 +8,7 @@
 #include "tools/selecting/IUpperCommands.h"
 #include "tools/selecting/SelectingServices.h"
 #include "tools/selecting/T_Select.h"
+#include "wire/KApplyGeometry.h"
 
 using namespace engine;
 

@@ -8,6 +8,7 @@
 #include "tools/selecting/SelectionWalks.h"
 #include "tools/selecting/T_Select.h"
 #include "tools/snapping/SelectionQueries.h"
+#include "wire/KApplyGeometry.h"
 
 using namespace engine;
 
@@ -103,7 +104,7 @@ void T_Select::ExecuteExplode()
     }
     if (edit.empty())
         return;
-    edit.push_back(apply_explode->KeepSelected());
+    edit.push_back(KApplyGeometry::Named("Explode")->KeepSelected());
     ExecuteOp::ExecuteOperations(nat, std::move(edit), Blink::ForRemoval);
     Selection::Current().ClearSelection();
 }
@@ -111,13 +112,14 @@ void T_Select::ExecuteExplode()
 void T_Select::ExecuteExplodeCurve()
 {
     if (SendWithPicks(Selected(IsEdge), KSimpleCommand::edit_explode_curve(),
-                      apply_explode_curve->KeepSelected(), Blink::ForRemoval))
+                      KApplyGeometry::Named("Explode curve")->KeepSelected(), Blink::ForRemoval))
         Selection::Current().ClearSelection();
 }
 
-void T_Select::ExecuteMakeGroup(KSimpleCommand::New cmd, const Apply& apply)
+void T_Select::ExecuteMakeGroup(KSimpleCommand::New cmd, const char* undo_name)
 {
-    if (SendWithPicks(Selected(IsAnything), cmd, apply->KeepSelected(), Blink::Blink))
+    if (SendWithPicks(Selected(IsAnything), cmd, KApplyGeometry::Named(undo_name)->KeepSelected(),
+                      Blink::Blink))
         Selection::Current().ClearSelection();
 }
 
@@ -127,7 +129,7 @@ void T_Select::ExecuteLock(bool locked_now)
     if (SceneLoader::Get<NetworkConn>()->CheckRubyVersion(FIRST_THAT_LOCKS, "13.2"))
         ExecuteMakeGroup(locked_now ? KSimpleCommand::edit_unlock_group()
                                     : KSimpleCommand::edit_lock_group(),
-                         apply_lock_group);
+                         "Lock/Unlock");
 }
 
 // ── Faces and edges. They stay what they are, and selected ──
@@ -137,14 +139,14 @@ void T_Select::ExecuteIntersect()
     SendWithPicks(Selected([](const Select& one) {
                       return IsFace(one) || SelectionCommands::IsSelectableGroup(one, true, true);
                   }),
-                  KSimpleCommand::edit_intersect(), apply_intersect->KeepSelected(),
-                  Blink::ForRemoval);
+                  KSimpleCommand::edit_intersect(),
+                  KApplyGeometry::Named("Intersect")->KeepSelected(), Blink::ForRemoval);
 }
 
 void T_Select::ExecuteReverse()
 {
-    SendWithPicks(Selected(IsFace), KSimpleCommand::edit_reverse(), apply_reverse->KeepSelected(),
-                  Blink::Blink);
+    SendWithPicks(Selected(IsFace), KSimpleCommand::edit_reverse(),
+                  KApplyGeometry::Named("Reverse faces")->KeepSelected(), Blink::Blink);
 }
 
 void T_Select::ExecuteOrient()
@@ -158,7 +160,7 @@ void T_Select::ExecuteOrient()
         return;
     // The walk may pass a hundred thousand faces: the picture goes on meanwhile.
     static RunState<BkgndThread::Dispatcher> walks;
-    walks->Schedule([geometry, start, apply = apply_orient] {
+    walks->Schedule([geometry, start, apply = KApplyGeometry::Named("Orient faces")] {
         std::vector<Pick> to_reverse;
         for (const auto& face :
              SelectionWalks::SwapFacesOrientation(*geometry->WaitBVHAccess(), start)) {
@@ -177,7 +179,7 @@ void T_Select::ExecuteSmooth(const std::vector<Pick>& edges, bool clear)
 {
     auto option = NewRecord<KEdgeOption>();
     option->set = clear ? 0 : option->mask;
-    SendWithPicks(edges, option, apply_edge_options, Blink::Blink);
+    SendWithPicks(edges, option, KApplyGeometry::Named("Smooth edge"), Blink::Blink);
 }
 
 // ── The selection itself ──

@@ -130,8 +130,9 @@ PopupMenuItem T_Select::ForEdit(const Record& edit, PopupMenuItem line)
 void T_Select::AddGroupLines(std::vector<PopupMenuItem>& lines, const Faces& faces,
                              const Edges& edges)
 {
-    auto make = [this](KSimpleCommand::New cmd, Apply apply) {
-        return ForTool(*this, [cmd, apply](T_Select& tool) { tool.ExecuteMakeGroup(cmd, apply); });
+    auto make = [this](KSimpleCommand::New cmd, const char* undo_name) {
+        return ForTool(*this,
+                       [cmd, undo_name](T_Select& tool) { tool.ExecuteMakeGroup(cmd, undo_name); });
     };
     if (const auto single = SelectionCommands::SingleSelectedGroup()) {
         const ComponentDefinition& content = *single.group->gdef->cdef;
@@ -140,17 +141,16 @@ void T_Select::AddGroupLines(std::vector<PopupMenuItem>& lines, const Faces& fac
             const bool shared = content.rendered_groups.All().size() > 1;
             const auto unique = KSimpleCommand::edit_make_unique();
             lines.push_back(ForEdit(
-                unique,
-                {"make unique",
-                 PopupMenuItem::ActionIf(shared && !locked, make(unique, apply_make_unique)),
-                 locked    ? "This component is locked"
-                 : !shared ? "This component definition is only used by this instance"
-                           : "Make this component reference a new, unique definition"}));
+                unique, {"make unique",
+                         PopupMenuItem::ActionIf(shared && !locked, make(unique, "Make unique")),
+                         locked    ? "This component is locked"
+                         : !shared ? "This component definition is only used by this instance"
+                                   : "Make this component reference a new, unique definition"}));
         } else {
             lines.emplace_back("turn group into component", groupToComponentSprite, GREEN,
                                PopupMenuItem::ActionIf(
                                    !locked, make(KSimpleCommand::edit_turn_group_into_component(),
-                                                 apply_turn_into_component)),
+                                                 "Turn group into component")),
                                locked ? "This component is locked" : "");
         }
         lines.emplace_back(std::string(locked ? "unlock" : "lock") + " group/component",
@@ -162,11 +162,11 @@ void T_Select::AddGroupLines(std::vector<PopupMenuItem>& lines, const Faces& fac
         const bool any = SelectionCommands::AnySelectionAtAll();
         lines.emplace_back(
             "make group", makeGroupSprite, GREEN,
-            PopupMenuItem::ActionIf(any, make(KSimpleCommand::edit_make_group(), apply_make_group)),
+            PopupMenuItem::ActionIf(any, make(KSimpleCommand::edit_make_group(), "Make group")),
             "Turn the selection into a new group");
         lines.emplace_back("make component", makeComponentSprite, GREEN,
-                           PopupMenuItem::ActionIf(any, make(KSimpleCommand::edit_make_component(),
-                                                             apply_make_component)),
+                           PopupMenuItem::ActionIf(
+                               any, make(KSimpleCommand::edit_make_component(), "Make component")),
                            "Turn the selection into a new component");
     }
     if (edges.is_part_of_curve)

@@ -4,6 +4,7 @@
 #include "link/EditRecords.h"
 #include "link/ExecuteOp.h"
 #include "tools/framework/ToolSelectionUI.h"
+#include "wire/KApplyGeometry.h"
 
 using namespace engine;
 
@@ -19,7 +20,7 @@ constexpr int ANYWHERE = SnapCodes::ACCEPT_SECTIONPLANE | SnapCodes::ACCEPT_ANYG
 
 void T_Axes::InitializeTool()
 {
-    apply_move_axes = KApplyGeometry::Prebuild("Move Axes", GetToolPrefab());
+    KApplyGeometry::SetIcon("Move Axes", GetToolPrefab());
 }
 
 T_Axes::Axes T_Axes::CurrentAxes()
@@ -202,7 +203,7 @@ void T_Axes::ChangeAxes(const Vector3d& origin, const Axes& axes)
     record->x = nat.Vector3a(axes[0]);
     record->y = nat.Vector3a(axes[2]);
     record->z = nat.Vector3a(axes[1]);
-    ExecuteOp::ExecuteOperations(nat, {record, apply_move_axes});
+    ExecuteOp::ExecuteOperations(nat, {record, KApplyGeometry::Named("Move Axes")});
 }
 
 std::vector<PopupMenuItem> T_Axes::ToolMenuCommands(Controller&)

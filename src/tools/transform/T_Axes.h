@@ -9,7 +9,6 @@
 #include <vector>
 
 #include "tools/snapping/SnappingTool.h"
-#include "wire/KApplyGeometry.h"
 
 class T_Axes : public SnappingTool {
 public:
@@ -45,6 +44,5 @@ private:
     void ChangeAxes(const Vector3d& origin, const Axes& axes);
 
     PerUse<Change> change{*this};
-    std::shared_ptr<KApplyGeometry> apply_move_axes;
 };
 BOOST_DESCRIBE_STRUCT(T_Axes, (ToolBase), (axesMaterials, axesPointers))

@@ -4,6 +4,7 @@
 #include "link/EditRecords.h"
 #include "link/ExecuteOp.h"
 #include "tools/framework/ToolSelectionUI.h"
+#include "wire/KApplyGeometry.h"
 
 using namespace engine;
 
@@ -60,13 +61,9 @@ Subspace KeepFlat(std::vector<MovedPart>& parts, const Vector3d& from)
 void T_Move::InitializeTool()
 {
     const Ref<Object> own = GetToolPrefab(), copy = copyIcon ? copyIcon->object : nullptr;
-    const std::array<const char*, 4> names{"Move", "Copy", "Array", "Copy Steps"};
-    for (size_t i = 0; i < names.size(); ++i) {
-        const Ref<Object> icon = i == 0 ? own : copy;
-        apply_move[i] = KApplyGeometry::Prebuild(names[i], icon);
-        apply_move_selected[i] =
-            KApplyGeometry::Prebuild(std::string(names[i]) + " selected", icon);
-    }
+    for (const std::string undo_name : {"Move", "Copy", "Array", "Copy Steps"})
+        for (const char* what : {"", " selected"})
+            KApplyGeometry::SetIcon(undo_name + what, undo_name == "Move" ? own : copy);
 }
 
 // ── Hovering ──
@@ -390,8 +387,12 @@ void T_Move::HandleAccept()
     move->delta = turned ? nat.Matrix16a(step) : nat.Vector3a(shift);
     edit.push_back(std::move(move));
     const int copies = m.copies.number;
-    const size_t way = copies < -1 ? 3 : size_t(std::min(std::abs(copies), 2));
-    edit.push_back(m.keep_selected ? apply_move_selected[way]->KeepSelected() : apply_move[way]);
+    const std::string undo_name = copies < -1   ? "Copy Steps"
+                                  : copies > 1  ? "Array"
+                                  : copies != 0 ? "Copy"
+                                                : "Move";
+    edit.push_back(m.keep_selected ? KApplyGeometry::Named(undo_name + " selected")->KeepSelected()
+                                   : KApplyGeometry::Named(undo_name));
     m.copies.BlinkUntilDone(
         m.Shown(), m.groups, moveMat, [&](O_InstancedEdgesBase& edges, const Matrix4x4d& place) {
             for (const MovedPart& part : m.Shown().parts)

@@ -8,7 +8,6 @@
 #include "tools/transform/Copies.h"
 #include "tools/transform/GroupCorners.h"
 #include "tools/transform/OtherHandTurn.h"
-#include "wire/KApplyGeometry.h"
 
 class T_Move : public SnappingTool {
 public:
@@ -74,7 +73,6 @@ private:
 
     PerUse<Movement> movement{*this};
     bool default_will_be_copy = false; // the next one starts as the last one ended
-    std::array<std::shared_ptr<KApplyGeometry>, 4> apply_move, apply_move_selected;
 };
 BOOST_DESCRIBE_STRUCT(T_Move, (ToolBase),
                       (moveMat, copyMat, blackMat, groupsMoveMeshPrefab, groupsCopyMeshPrefab,

@@ -14,6 +14,7 @@
 #include "model/GeomColliders.h"
 #include "tools/snapping/ClosestFinder.h"
 #include "tools/transform/T_Move.h"
+#include "wire/KApplyGeometry.h"
 #include "wire/KSimpleCommand.h"
 
 using namespace engine;
@@ -84,8 +85,8 @@ void T_MoveFreehand::SetRescaleAllowed(bool allowed)
 
 void T_MoveFreehand::InitializeTool()
 {
-    apply_move_freehand = KApplyGeometry::Prebuild("Move freehand", GetToolPrefab());
-    apply_copy_freehand = KApplyGeometry::Prebuild("Copy freehand", copyIcon->object);
+    KApplyGeometry::SetIcon("Move freehand", GetToolPrefab());
+    KApplyGeometry::SetIcon("Copy freehand", copyIcon->object);
 }
 
 // ── Hovering ──
@@ -499,7 +500,7 @@ Ref<ExecuteOp> T_MoveFreehand::ExecuteMove(bool after_fall)
     move->copy = copy ? 1 : 0;
     move->delta = nat.Matrix16a(matrix);
     edit.push_back(std::move(move));
-    const auto& apply = copy ? apply_copy_freehand : apply_move_freehand;
+    const auto apply = KApplyGeometry::Named(copy ? "Copy freehand" : "Move freehand");
     const bool ends = !copy || after_fall; // else the next copy is on its way
     edit.push_back(c.keep_selected && ends ? apply->KeepSelected() : apply);
 

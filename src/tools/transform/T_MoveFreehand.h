@@ -8,7 +8,6 @@
 #include "tools/transform/FreeFaller.h"
 #include "tools/transform/MovedGeometry.h"
 #include "tools/transform/MovedGroups.h"
-#include "wire/KApplyGeometry.h"
 
 class T_MoveFreehand : public SnappingTool {
 public:
@@ -98,7 +97,6 @@ private:
 
     PerUse<Carried> carried{*this};
     bool copy = false, lock_vertical = false;
-    std::shared_ptr<KApplyGeometry> apply_move_freehand, apply_copy_freehand;
 };
 BOOST_DESCRIBE_STRUCT(T_MoveFreehand, (ToolBase),
                       (copyIcon, moveMat, copyMat, blackMat, outlineSnappingMat, rotScaleThinMat,

@@ -5,6 +5,7 @@
 #include "link/EditRecords.h"
 #include "link/ExecuteOp.h"
 #include "model/Model.h"
+#include "wire/KApplyGeometry.h"
 
 using namespace engine;
 
@@ -54,9 +55,8 @@ std::string AngleText(double degrees)
 
 void T_Rotate::InitializeTool()
 {
-    apply_rotate = KApplyGeometry::Prebuild("Rotate", GetToolPrefab());
-    apply_rotate_copy =
-        KApplyGeometry::Prebuild("Rotate copy", copyIcon ? copyIcon->object : Ref<SceneObject>());
+    KApplyGeometry::SetIcon("Rotate", GetToolPrefab());
+    KApplyGeometry::SetIcon("Rotate copy", copyIcon ? copyIcon->object : Ref<SceneObject>());
 }
 
 // ── Hovering ──
@@ -408,7 +408,7 @@ void T_Rotate::HandleAccept()
     move->copy = std::abs(r.copies.number);
     move->delta = nat.Matrix16a(r.copies.step);
     edit.push_back(std::move(move));
-    const auto& apply = copy ? apply_rotate_copy : apply_rotate;
+    const auto apply = KApplyGeometry::Named(copy ? "Rotate copy" : "Rotate");
     edit.push_back(r.keep_selected ? apply->KeepSelected() : apply);
     r.copies.BlinkUntilDone(r.moved, r.groups, copy ? copyMat : moveMat,
                             [&](O_InstancedEdgesBase& edges, const Matrix4x4d& place) {

@@ -7,7 +7,6 @@
 #include "tools/snapping/ISectionPlane.h"
 #include "tools/snapping/SnappingTool.h"
 #include "tools/transform/Copies.h"
-#include "wire/KApplyGeometry.h"
 
 class T_Rotate : public SnappingTool {
 public:
@@ -82,7 +81,6 @@ private:
 
     PerUse<Rotation> rotation{*this};
     bool default_will_be_copy = false; // the next one starts as the last one ended
-    std::shared_ptr<KApplyGeometry> apply_rotate, apply_rotate_copy;
 };
 BOOST_DESCRIBE_STRUCT(T_Rotate, (ToolBase),
                       (moveMat, copyMat, blackMat, newEdgeMat, groupsMoveMeshPrefab,

@@ -7,6 +7,7 @@
 #include "model/Model.h"
 #include "tools/snapping/SelectionQueries.h"
 #include "vrui/Pelmora.h"
+#include "wire/KApplyGeometry.h"
 
 using namespace engine;
 
@@ -126,7 +127,7 @@ Ref<O_TextHint> OverlayFactor(const Vector3d& handle, const Vector3d& fixed,
 
 void T_Scale::InitializeTool()
 {
-    apply_scale = KApplyGeometry::Prebuild("Scale", GetToolPrefab());
+    KApplyGeometry::SetIcon("Scale", GetToolPrefab());
 }
 
 // ── What is scaled ──
@@ -471,7 +472,8 @@ void T_Scale::Send(const Scaling& scaled) const
     auto move = NewRecord<KMove>();
     move->delta = nat.Matrix16a(place);
     edit.push_back(std::move(move));
-    edit.push_back(scaled.keep_selected ? apply_scale->KeepSelected() : apply_scale);
+    const auto apply = KApplyGeometry::Named("Scale");
+    edit.push_back(scaled.keep_selected ? apply->KeepSelected() : apply);
     ExecuteOp::ExecuteOperations(nat, std::move(edit));
 }
 

@@ -7,7 +7,6 @@
 #include "tools/transform/MovedGeometry.h"
 #include "tools/transform/MovedGroups.h"
 #include "tools/transform/ScaleBox.h"
-#include "wire/KApplyGeometry.h"
 
 class T_Scale : public SnappingTool {
 public:
@@ -82,7 +81,6 @@ private:
     TypedLength half_diagonal; // of their box; typed in the menu
     bool about_center = false;
     std::deque<std::optional<Handle>> touched; // by each hand
-    std::shared_ptr<KApplyGeometry> apply_scale;
 };
 BOOST_DESCRIBE_STRUCT(T_Scale, (ToolBase),
                       (scaleBoxPrefab, scaleBoxSelectedPrefab, scaleBoxMat, scaleBox1Mat,

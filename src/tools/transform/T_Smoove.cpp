@@ -11,6 +11,7 @@
 #include "model/INavigationSide.h"
 #include "model/Model.h"
 #include "tools/selecting/SelectionCommands.h"
+#include "wire/KApplyGeometry.h"
 
 using namespace engine;
 
@@ -165,7 +166,7 @@ void T_Smoove::SetSmoothMode(bool on)
 void T_Smoove::InitializeTool()
 {
     radius.Show(FIRST_RADIUS);
-    apply_sculpt = KApplyGeometry::Prebuild("Sculpt", GetToolPrefab());
+    KApplyGeometry::SetIcon("Sculpt", GetToolPrefab());
 }
 
 // ── Hovering ──
@@ -439,7 +440,7 @@ void T_Smoove::HandleAccept()
     sculpt->edges = EdgesToSend();
     auto lines = ManyLines(moveMat);
     DrawEdges(*lines, *lines);
-    ExecuteOp::ExecuteOperations(nat, {sculpt, apply_sculpt->KeepSelected()},
+    ExecuteOp::ExecuteOperations(nat, {sculpt, KApplyGeometry::Named("Sculpt")->KeepSelected()},
                                  ExecuteOp::BlinkSelected::Blink);
 }
 

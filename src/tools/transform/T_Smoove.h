@@ -6,7 +6,6 @@
 #include "tools/snapping/SnappingTool.h"
 #include "tools/transform/SculptSearch.h"
 #include "tools/transform/WeightPoints.h"
-#include "wire/KApplyGeometry.h"
 
 class T_Smoove : public SnappingTool {
 public:
@@ -87,6 +86,5 @@ private:
     TypedLength radius; // stays from drag to drag
     BkgndThread::Dispatcher
         dispatcher; // of all searches; a newer one takes the waiting one's place
-    std::shared_ptr<KApplyGeometry> apply_sculpt;
 };
 BOOST_DESCRIBE_STRUCT(T_Smoove, (ToolBase), (smoovePercentMat, blackMat, moveMat))

@@ -5,6 +5,7 @@
 #include "link/ExecuteOp.h"
 #include "tools/drawing/DrawingTest.h"
 #include "tools/framework/ToolDriver.h"
+#include "wire/KApplyGeometry.h"
 
 using namespace engine;
 using peers::Json;
@@ -221,7 +222,7 @@ TEST_F(PencilTest, ASelectionThatGoesBlinksAsWhatGoes)
     for (auto [how, color] :
          {std::pair(ExecuteOp::BlinkSelected::Blink, "Overlays/Blink faces"),
           std::pair(ExecuteOp::BlinkSelected::ForRemoval, "Overlays/Blink removed faces")}) {
-        auto edit = ExecuteOp::ExecuteOperations(nat, {KApplyGeometry::Prebuild("Test")}, how);
+        auto edit = ExecuteOp::ExecuteOperations(nat, {KApplyGeometry::Named("Test")}, how);
         ASSERT_TRUE(edit);
         std::vector<Color> boxes;
         for (auto& faces : Root().object->Below<O_InstancedFaces>())
