@@ -166,7 +166,6 @@ struct VideoPlayer::Film {
     }
     void Run(const std::string& file, bool loop, double start, const std::function<void()>& first)
     {
-        Busy busy;
         Reel reel(file);
         if (!reel.Next())
             throw std::runtime_error("the video has no pictures");
@@ -209,6 +208,7 @@ void VideoPlayer::Play()
     film = std::make_shared<Film>();
     film->thread = StartThread(
         "video", [this, film = film.get(), file = file, loop = loop, start = Clock::FrameTime()] {
+            Busy busy; // also while it says that it has failed
             try {
                 film->Run(file, loop, start, [this] { on_prepared(); });
             } catch (...) {
