@@ -283,6 +283,5 @@ AnimationFinder::Th_CDefsWithAnimations(const Geometry::ReadAccess& access)
     auto found = std::make_shared<const CDefs>(FindClickable(access)); // one thread does this
     std::lock_guard hold(lock);
     cdefs_with_animations = found;
-    any_cdefs_with_animation = !found->empty();
     return found;
 }

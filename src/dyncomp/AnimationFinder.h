@@ -3,8 +3,8 @@
 // reads its last answer; only groups that can be clicked are looked at, each as a box. Also draws
 // these boxes, for as long as somebody asks in each frame.
 //
-// It knows the groups of one state of the model: after a change, and after each play, the tool
-// makes a new one. Main thread; coordinates are the model's.
+// It knows the groups of one state of the model: after a change, and after each play, Plays makes
+// a new one. Main thread; coordinates are the model's.
 
 #include <array>
 #include <atomic>
@@ -63,7 +63,6 @@ public:
     void DrawOthers(); // of all animated groups, as soon as they are known
     void DrawGroup(const Controller& ctrl, const Group& ggeom, DrawMode mode,
                    std::optional<engine::Matrix4x4> move_rot_matrix = {});
-    bool AnyAnimationGroupFoundSoFar() const { return any_cdefs_with_animation; }
 
     struct Looks {
         engine::Ref<engine::Mesh> cube; // of one metre, about the origin
@@ -112,7 +111,7 @@ private:
     BkgndThread::Dispatcher scans;
     std::mutex lock;                                    // guards the next one
     std::shared_ptr<const CDefs> cdefs_with_animations; // none until scanned
-    std::atomic<bool> any_cdefs_with_animation = false, scanning = false;
+    std::atomic<bool> scanning = false;
 
     int updated_frame_num = -1; // to which the next three belong
     bool draw_others = false;

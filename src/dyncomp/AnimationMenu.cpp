@@ -83,8 +83,7 @@ struct T_Animation::EditState {
 bool T_Animation::OpensMenuLater(Controller& ctrl)
 {
     menu_ray = {};
-    if (menu.ready || CurrentlyUsingSomeTool() ||
-        (animation_finder && animation_finder->TryGetResult(ctrl)))
+    if (menu.ready || CurrentlyUsingSomeTool() || plays.LastFound(ctrl))
         return false;
     menu_ray = IdentityToken::New();
     SceneLoader::StartCustomCoroutine(
@@ -121,7 +120,7 @@ std::vector<PopupMenuItem> T_Animation::ToolMenuCommands(Controller& ctrl)
 {
     if (CurrentlyUsingSomeTool())
         return BuildToolMenuCommands(ctrl, nullptr);
-    const Group found = animation_finder ? animation_finder->TryGetResult(ctrl) : nullptr;
+    const Group found = plays.LastFound(ctrl);
     return BuildToolMenuCommands(ctrl, found ? found : menu.ggeom);
 }
 
@@ -131,7 +130,7 @@ Task T_Animation::ShowGroupOfMenu(Ref<T_Animation> tool, Ref<Controller> ctrl, G
     co_await NextFrame();
     const auto menu = PopupDialog::temporary_dialog();
     while (tool && ctrl && menu && menu == PopupDialog::temporary_dialog()) {
-        tool->ActivateAnimationForEdit(*ctrl, ggeom);
+        tool->plays.ActivateAnimationForEdit(*ctrl, ggeom);
         co_await NextFrame();
     }
 }
@@ -145,7 +144,7 @@ std::vector<PopupMenuItem> T_Animation::BuildToolMenuCommands(Controller& ctrl, 
         "reset all original positions",
         [tool = Ref(this)] {
             if (tool)
-                tool->DeactivateAnimations(true, false);
+                tool->plays.DeactivateAnimations(true, false);
         },
         "Unlike in SketchUp, animating a group does\nnot actually move it in the original model.\n"
         "All animations change back to their in-model\npositions when you switch to other tools "

@@ -63,7 +63,7 @@ double T_EditAnimation::Edit::AngleOf(const Vector3d& point) const
 
 void T_EditAnimation::StartEditingAnimation(T_Animation& t_animation, const Group& animate_ggeom)
 {
-    t_animation.DeactivateAnimations(false, false);
+    t_animation.plays.DeactivateAnimations(false, false);
     auto access = Selection::geometry()->WaitReadAccess();
     Edit begun{.t_animation = &t_animation, .ggeom = animate_ggeom};
     begun.center = Vector3d(animate_ggeom->matrix().ExtractPosition());
@@ -100,7 +100,7 @@ void T_EditAnimation::HandleWaitAxis(Controller& follow_ctrl, Ref<Controller> ot
         AutoAdjust(closest, {.hovering = true, .follow_ctrl = &follow_ctrl});
     }
     edit->start->SetPosition(closest->GetPoint());
-    edit->t_animation->ActivateAnimationForEdit(follow_ctrl, edit->ggeom);
+    edit->t_animation->plays.ActivateAnimationForEdit(follow_ctrl, edit->ggeom);
     DrawChoice(follow_ctrl, closest->GetPoint());
 }
 
@@ -384,7 +384,7 @@ void T_EditAnimation::HandleAccept()
     if (std::abs(record->amount) < NO_CHANGE)
         return;
     const auto t_animation = edit->t_animation;
-    t_animation->PlayAfterUpdate(
+    t_animation->plays.PlayAfterUpdate(
         record->group_id,
         ExecuteOp::ExecuteOperations(nat, {record, KApplyGeometry::Named("Edit Animation")}));
 }

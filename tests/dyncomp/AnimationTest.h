@@ -33,9 +33,9 @@ protected:
     // As a laser click starts it; then until it has ended.
     void Play(const Group& ggeom)
     {
-        ASSERT_TRUE(tool->StartAnimation(true, ggeom, Hand()));
-        tool->StartUsingTool(Hand());
-        ASSERT_TRUE(FramesUntil([&] { return !tool->AnimationIsRunning(); }));
+        ASSERT_TRUE(tool->plays.StartAnimation(true, ggeom, Hand()));
+        tool->plays.StartUsingTool(Hand());
+        ASSERT_TRUE(FramesUntil([&] { return !tool->plays.AnimationIsRunning(); }));
         SettledFrames(3);
     }
 };

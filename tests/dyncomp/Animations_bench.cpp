@@ -170,8 +170,8 @@ static void FrameInWhichAPlayStarts(benchmark::State& state) // in a town of tha
             return Seconds() - start;
         };
         const double still = frame();
-        program.tool->StartAnimation(true, door, program.Ctrl());
-        program.tool->StartUsingTool(program.Ctrl());
+        program.tool->plays.StartAnimation(true, door, program.Ctrl());
+        program.tool->plays.StartUsingTool(program.Ctrl());
         double slowest = 0;
         for (int i = 0; i < 5; ++i) // until the slot's faces have arrived
             slowest = std::max(slowest, frame());

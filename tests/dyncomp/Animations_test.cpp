@@ -64,7 +64,7 @@ TEST_F(AnimationTest, SearchesFindMovedGroupsWhereTheyAre)
     EXPECT_TRUE(NearlyEqual(bounds.min, {1, 1, 2}));
     EXPECT_TRUE(NearlyEqual(bounds.max, {1.5f, 1.5f, 2.5f}));
 
-    tool->DeactivateAnimations(true, false);
+    tool->plays.DeactivateAnimations(true, false);
     EXPECT_EQ(PositionTweaks::FetchPositionTweakedTree(geometry), nullptr);
     EXPECT_EQ(Faces(*tree).size(), 6u) << "whoever has it keeps it";
 }
@@ -113,7 +113,7 @@ TEST_F(AnimationTest, ADoorOpensInACupboardThatHasMoved)
     EXPECT_NEAR(DrawnShift(Root(), door->hs_anim), 1.25, 1e-5) << "it moves along";
 
     // Others take slots until the door must give up its own.
-    tool->DeactivateAnimations(true, false);
+    tool->plays.DeactivateAnimations(true, false);
     SettledFrames(2);
     EXPECT_EQ(door->hs_anim, 0);
     Play(door);
@@ -197,7 +197,7 @@ TEST_F(AnimationTest, AClickWaitsForTheModelThatItReads)
     });
     while (!locked)
         std::this_thread::yield();
-    EXPECT_TRUE(tool->StartAnimation(true, group, Hand()));
+    EXPECT_TRUE(tool->plays.StartAnimation(true, group, Hand()));
     EXPECT_TRUE(changed);
     geometry_thread.join();
     tool->HandleCancel();

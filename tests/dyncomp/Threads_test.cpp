@@ -22,9 +22,9 @@ TEST_F(AnimationTest, HandsHoverAndGroupsMoveWhileUpdatesStreamIn)
             peer.SendModel(model, {}, {}, true);
         MoveTo({0.02 * frame, 1.25, 0.5}, 0);
         MoveTo({8 - 0.02 * frame, 1.25, 0.5}, 1);
-        if (frame % 40 == 0 && !tool->AnimationIsRunning() &&
-            tool->StartAnimation(true, Find(frame % 80 ? 1 : 0), Hand())) {
-            tool->StartUsingTool(Hand());
+        if (frame % 40 == 0 && !tool->plays.AnimationIsRunning() &&
+            tool->plays.StartAnimation(true, Find(frame % 80 ? 1 : 0), Hand())) {
+            tool->plays.StartUsingTool(Hand());
             ++played;
         }
         PositionTweaks::FetchPositionTweakedTree(*Root().geometry);
