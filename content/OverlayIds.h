@@ -1,9 +1,10 @@
 #pragma once
 // The number of each overlay template. Other headsets and recordings know the templates by it: a
-// number never changes and is never given again. From 1024 to 999,999.
+// number never changes and is never given again. From 1024 to 999,999. New ones come at the end of
+// their room's, since numbers count on.
 //
 // Each room numbers its own:
-//     drawing   1104-1149    navigation 1400-1449    cloud      1520-1569
+//     drawing   1100-1149    navigation 1400-1449    cloud      1520-1569
 //     selecting 1160-1199    notes      1450-1499    painting   1570-1599
 //     transform 1300-1399    settings   1500-1519    dyncomp    1600-1619    pointcloud 1620-1629
 

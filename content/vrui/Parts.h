@@ -64,7 +64,7 @@ Ref<RectTransform> InMiddle(Ref<RectTransform> rect, Vector2 size, Vector2 from_
 Ref<RectTransform> InColumn(Ref<RectTransform> rect, int k, int n, float gap = GAP);
 Ref<RectTransform> AddRect(Ref<RectTransform> parent, std::string name); // fills it
 
-// What a page holds, one below the other.
+// What a page holds, one below the other. Nothing stops what is too much for it: look at the page.
 class Rows {
 public:
     explicit Rows(Ref<RectTransform> page) : page(page) {}

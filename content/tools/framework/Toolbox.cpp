@@ -13,7 +13,8 @@ namespace {
 // The flat layout, in steps of 0.08 from the hand's place upwards, a column for each kind of work.
 // The hand opens the panel at (0, -0.07). Below y = -0.1 stand commands, such as undo and settings;
 // two places above "Laser Select" are taken by what belongs to it, and the quick palette lies above
-// and to the right of "Bucket". The first is what every hand begins with.
+// and to the right of "Bucket". The first is what every hand begins with. New ones come last: their
+// number is an overlay's, which other headsets know.
 struct Place {
     const char *display_name, *label;
     Kind kind;

@@ -101,6 +101,7 @@ protected:
         Scenes::Load("Scene 1");
         Frames(4);
     }
+    // Whoever plans an exception, such as a refused record, overrides this.
     void TearDown() override { EXPECT_EQ(log.Exceptions(), std::vector<std::string>()); }
     ~SnapTest() override
     {
