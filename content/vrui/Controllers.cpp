@@ -13,7 +13,7 @@ namespace {
 using Part = Controller::EColorizableComponent;
 constexpr float RUBBER = 6; // a part that nobody colours: black
 
-// --- Where things lie on the right controller, in metres from its origin; the left one is its
+// ── Where things lie on the right controller, in metres from its origin; the left one is its
 // mirror image. The hotspot lies before the nose, at (0, -0.006, 0.062).
 constexpr Vector3 FACE{0, 0.0125f, 0.012f}, FACE_ANGLES{-6, 0, 0};
 constexpr Vector3 STICK{-0.0085f, 0.0150f, 0.0235f};

@@ -65,7 +65,7 @@ ENGINE_TEMPLATE("Dialogs/Hint", [](SceneObject& root) {
     AddBubble(bubble, "Hint", {1, 0.5f});
 })
 
-// --- The message box
+// ── The message box ──
 
 ENGINE_TEMPLATE("Dialogs/MessageBoxDialog", [](SceneObject& root) {
     constexpr float ABOVE_TEXT = 34, BELOW_TEXT = 40, BELOW_BUTTONS = 36;
@@ -117,7 +117,7 @@ ENGINE_TEMPLATE("Dialogs/MessageBoxDialog", [](SceneObject& root) {
 
 static const bool MESSAGE_BOX = AddDialog("Dialogs/MessageBoxDialog");
 
-// --- Notes without a dialog
+// ── Notes without a dialog ──
 
 ENGINE_TEMPLATE("Dialogs/In Progress", [](SceneObject& root) {
     auto panel = RectTransform::Create("Canvas", root.transform)->transform.As<RectTransform>();
@@ -157,7 +157,7 @@ ENGINE_ASSET("InProgress", [](InProgress& notes) {
     notes.useTriggerPrefab = Resource<SceneObject>("Dialogs/Use Trigger");
 })
 
-// --- Shared
+// ── Shared ──
 
 ENGINE_ASSET("PopupDialogsContainer", [](PopupDialogsContainer& container) {
     for (auto& path : DialogTemplates())

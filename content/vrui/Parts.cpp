@@ -44,7 +44,7 @@ Ref<T> Finished(Ref<T> control)
 
 } // namespace
 
-// --- Rectangles
+// ── Rectangles ──
 
 Ref<RectTransform> AddRect(Ref<RectTransform> parent, std::string name)
 {
@@ -104,7 +104,7 @@ Ref<RectTransform> InColumn(Ref<RectTransform> rect, int k, int n, float gap)
     return rect;
 }
 
-// --- Dialogs
+// ── Dialogs ──
 
 Ref<MeshRenderer> AddCube(Ref<RectTransform> cube, std::string_view material, float behind,
                           float depth)
@@ -225,7 +225,7 @@ Ref<ResizeHandle> AddResizeHandle(Ref<RectTransform> panel, Vector2 smallest)
     return handle;
 }
 
-// --- Content
+// ── Content ──
 
 Ref<Text> AddText(Ref<RectTransform> parent, std::string name, std::string text, int size,
                   Align align, Color color)

@@ -37,19 +37,19 @@ using engine::Vector2;
 
 constexpr float UNIT = 0.00024f; // metres
 
-// --- Colours. Dark letters on a light panel; blue is what one presses next.
+// ── Colours. Dark letters on a light panel; blue is what one presses next. ──
 constexpr Color PANEL{0.925f, 0.935f, 0.95f, 1}, EDGE{0.58f, 0.62f, 0.68f, 1};
 constexpr Color TITLE{0.34f, 0.34f, 0.34f, 1}, TITLE_TEXT{1, 1, 1, 1};
 constexpr Color TEXT{0.04f, 0.05f, 0.07f, 1}, QUIET_TEXT{0.3f, 0.33f, 0.38f, 1};
 constexpr Color MAIN{0.09f, 0.41f, 0.78f, 1}, FIELD{1, 1, 1, 1}, TRACK{0.78f, 0.81f, 0.85f, 1};
 constexpr Color BUBBLE{0.11f, 0.13f, 0.16f, 0.94f};
 
-// --- Sizes
+// ── Sizes ──
 constexpr float MARGIN = 40, GAP = 24, TITLE_HEIGHT = 84, BUTTON_HEIGHT = 80;
 constexpr float ROW = 72, BETWEEN_ROWS = 14; // any control fits into a row
 constexpr int TITLE_SIZE = 38, TEXT_SIZE = 34, SMALL_SIZE = 29;
 
-// --- Rectangles
+// ── Rectangles ──
 // Over the parent, with these distances to its edges.
 Ref<RectTransform> Fill(Ref<RectTransform> rect, float left = 0, float bottom = 0, float right = 0,
                         float top = 0);
@@ -86,7 +86,7 @@ std::array<Ref<RectTransform>, N> Columns(Ref<RectTransform> rect) // equal ones
     return columns;
 }
 
-// --- Dialogs
+// ── Dialogs ──
 struct DialogLook {
     bool modal = false;
     bool hides_overlays = true; // only if it is modal
@@ -107,7 +107,7 @@ TitleBar AddTitleBar(Ref<RectTransform> panel, std::string title); // a hand dra
 Ref<engine::Button> AddCloseButton(const TitleBar& bar);           // closes the dialog
 Ref<ResizeHandle> AddResizeHandle(Ref<RectTransform> panel, Vector2 smallest);
 
-// --- Their content
+// ── Their content ──
 Ref<engine::Text> AddText(Ref<RectTransform> parent, std::string name, std::string text,
                           int size = TEXT_SIZE, engine::Align align = engine::Align::UpperLeft,
                           Color color = TEXT);

@@ -30,7 +30,7 @@ public:
             next_index = 0;
         }
         const size_t count = std::min(input.size(), next.size() - next_index);
-        std::copy_n(next.begin() + std::ptrdiff_t(next_index), count, input.begin());
+        std::copy_n(next.begin() + ptrdiff_t(next_index), count, input.begin());
         next_index += count;
         return int(count);
     }

@@ -14,7 +14,7 @@
 class RecordChannel : public IBinaryConnection, public std::enable_shared_from_this<RecordChannel> {
 public:
     static constexpr const char* NO_SERVER = "No cloud server is set up."; // for people
-    ~RecordChannel() override; // closes the channel
+    ~RecordChannel() override;                                             // closes the channel
 
     // ── The desktop's records; any thread ──
     int Receive(std::span<uint8_t> input) override { return incoming_raw.Receive(input); }

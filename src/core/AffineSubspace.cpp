@@ -29,7 +29,7 @@ Vector3d Zero(const Vector3d& p, const Vector3d& step, double s1, double s2)
 
 } // namespace
 
-// ---- All subspaces
+// ── All subspaces ──
 
 const AffineSpace::Plane* AffineSubspace::IfPlane() const
 {
@@ -98,7 +98,7 @@ Subspace AffineSubspace::ProjectSubspaceInside(const AffineSubspace& org_space) 
     return UnionOfPoints(images);
 }
 
-// ---- WholeSpace
+// ── WholeSpace ──
 
 const std::shared_ptr<const WholeSpace>& WholeSpace::singleton()
 {
@@ -149,7 +149,7 @@ Plane WholeSpace::GrowRandomlyToPlane() const
     throw std::logic_error("Wholespace.GrowRandomlyToPlane");
 }
 
-// ---- Plane
+// ── Plane ──
 
 Plane Plane::FromPointAndNormal(const Vector3d& from_point, const Vector3d& normal)
 {
@@ -263,7 +263,7 @@ std::vector<Vector3d> Plane::BoundaryInHalfSpace(std::span<const Vector3d> bound
     return kept;
 }
 
-// ---- Line
+// ── Line ──
 
 Subspace Line::Shared() const
 {
@@ -367,7 +367,7 @@ Plane Line::GrowRandomlyToPlane() const
     return Plane::FromPointAndNormal(from_point, AnyAcross(axis).normalized());
 }
 
-// ---- SinglePoint
+// ── SinglePoint ──
 
 Subspace SinglePoint::Shared() const
 {

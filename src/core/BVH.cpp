@@ -72,7 +72,7 @@ public:
     Children VolatileRead() const
     { // any thread: a matching pair
         for (int tries = 1;; ++tries) {
-            const std::uint32_t before = changes.load(ACQUIRE);
+            const uint32_t before = changes.load(ACQUIRE);
             const Children children{Load<ACQUIRE>(0), Load<ACQUIRE>(1)};
             if (before % 2 == 0 && changes.load(RELAXED) == before)
                 return children;
@@ -106,7 +106,7 @@ public:
     void Replace(const BVHPart* old_child, const Child& new_child)
     {
         const int side = SideOf(old_child);
-        const std::uint32_t before = changes.load(RELAXED);
+        const uint32_t before = changes.load(RELAXED);
         changes.store(before + 1, RELAXED);
         Store<RELEASE>(side, new_child);
         changes.store(before + 2, RELEASE);
@@ -138,11 +138,11 @@ private:
             boxes[side][i + 3].store(child.box.max[i], order);
         }
         parts[side].store(child.part, order);
-        heights[side].store(std::uint16_t(child.height), order);
+        heights[side].store(uint16_t(child.height), order);
     }
 
-    std::atomic<std::uint32_t> changes = 0; // odd while a child changes: read them again
-    std::array<std::atomic<std::uint16_t>, 2> heights{};
+    std::atomic<uint32_t> changes = 0; // odd while a child changes: read them again
+    std::array<std::atomic<uint16_t>, 2> heights{};
     std::array<std::array<std::atomic<float>, 6>, 2> boxes{};
     std::array<std::atomic<BVHPart*>, 2> parts{};
 };
@@ -150,7 +150,7 @@ static_assert(sizeof(BVHNode) <= 80); // there is nearly one for each leaf
 
 BVH::BVH() : top(std::make_unique<BVHNode>()) {}
 
-// ---- Changing the tree
+// ── Changing the tree ──
 
 void BVH::AddObject(std::shared_ptr<BVHNodeBase> new_object)
 {
@@ -170,7 +170,7 @@ BVH::Child BVH::Enter(std::shared_ptr<BVHNodeBase> new_object)
         throw std::invalid_argument("the index takes no box that isn't finite: " + box.ToString());
     if (object->bvh_parent)
         throw std::logic_error("the leaf is in a tree already");
-    while (object->insertions == std::numeric_limits<std::uint16_t>::max()) {
+    while (object->insertions == std::numeric_limits<uint16_t>::max()) {
         retired.Collect(); // an old search holds them all up
         std::this_thread::yield();
     }
@@ -205,7 +205,7 @@ BVH::Child BVH::Balanced(std::span<Centered> leaves)
         centers.Add(leaf.center);
     const engine::Vector3 size = centers.GetBBox().max - centers.GetBBox().min;
     const int axis = size.x >= size.y && size.x >= size.z ? 0 : size.y >= size.z ? 1 : 2;
-    const std::size_t half = leaves.size() / 2;
+    const size_t half = leaves.size() / 2;
     std::nth_element(leaves.begin(), leaves.begin() + half, leaves.end(),
                      [axis](const Centered& a, const Centered& b) {
                          return a.center[axis] != b.center[axis] ? a.center[axis] < b.center[axis]
@@ -358,10 +358,10 @@ int BVH::Height() const
 int BVH::Random(int limit)
 {
     // Splitmix: small, fast, and every bit is as good as the next.
-    std::uint64_t r = random += 0x9E3779B97F4A7C15;
+    uint64_t r = random += 0x9E3779B97F4A7C15;
     r = (r ^ r >> 30) * 0xBF58476D1CE4E5B9;
     r = (r ^ r >> 27) * 0x94D049BB133111EB;
-    return static_cast<int>((r >> 32) * static_cast<std::uint64_t>(limit) >> 32);
+    return static_cast<int>((r >> 32) * static_cast<uint64_t>(limit) >> 32);
 }
 
 void BVH::ObjectsAdder::AddObjects(int count, FunctionRef<std::shared_ptr<BVHNodeBase>(int)> getter)
@@ -369,7 +369,7 @@ void BVH::ObjectsAdder::AddObjects(int count, FunctionRef<std::shared_ptr<BVHNod
     // Each search goes into all trees that meet there. Since each is larger than all before it,
     // they stay few.
     constexpr int MANY = 1000;
-    if (count < MANY || std::size_t(count) < tree.leaves)
+    if (count < MANY || size_t(count) < tree.leaves)
         return AddScattered(count, getter);
 
     std::vector<Centered> entered;
@@ -402,7 +402,7 @@ void BVH::ObjectsAdder::AddScattered(int count,
         return;
     _ao_rng.resize(count);
     std::iota(_ao_rng.begin(), _ao_rng.end(), 0);
-    for (std::int64_t a = tree.Random(count);; a = (2 * a + 1) % count) {
+    for (int64_t a = tree.Random(count);; a = (2 * a + 1) % count) {
         if (auto leaf = getter(_ao_rng[a]))
             tree.AddObject(std::move(leaf));
         if (--count == 0)
@@ -411,7 +411,7 @@ void BVH::ObjectsAdder::AddScattered(int count,
     }
 }
 
-// ---- Searching
+// ── Searching ──
 
 std::optional<BBox> BVH::GetBounds() const
 {

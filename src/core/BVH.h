@@ -43,7 +43,7 @@ private:
     friend BVH;
 
     BBox box;
-    std::uint16_t insertions = 0;         // that searches may still know of
+    uint16_t insertions = 0;              // that searches may still know of
     std::shared_ptr<BVHNodeBase> in_tree; // itself, until the last search is out of it
 };
 
@@ -54,7 +54,7 @@ public:
     BVH(const BVH&) = delete;
     BVH& operator=(const BVH&) = delete;
 
-    // ---- One thread at a time
+    // ── One thread at a time ──
 
     // std::invalid_argument when the box isn't finite: it would spoil all boxes above it.
     void AddObject(std::shared_ptr<BVHNodeBase> new_object);
@@ -81,7 +81,7 @@ public:
         std::vector<int> _ao_rng;
     };
 
-    // ---- Any thread, also while the tree changes
+    // ── Any thread, also while the tree changes ──
     // A search may miss what is being inserted, and find what is being removed.
 
     // What searches are asked about: a leaf, or a box around all leaves below. The box above knows
@@ -141,9 +141,9 @@ private:
     int Random(int limit);
 
     const std::unique_ptr<BVHNode> top; // above the root, which is its only child
-    std::size_t leaves = 0;
+    size_t leaves = 0;
     BVHNode* most_recent_node = nullptr; // where the last leaf went; the next one is often near
     std::vector<std::shared_ptr<BVHNodeBase>> pending_removes;
     Retired retired;
-    std::uint64_t random = 0; // starts alike: the same input gives the same tree
+    uint64_t random = 0; // starts alike: the same input gives the same tree
 };

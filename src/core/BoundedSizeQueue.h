@@ -58,7 +58,7 @@ public:
     }
 
     // How many items wait now.
-    std::size_t Count()
+    size_t Count()
     {
         std::lock_guard hold(lock);
         return queue.size();

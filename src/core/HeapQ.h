@@ -52,11 +52,11 @@ public:
 
 private:
     // Towards the root, as far as the parents' keys are greater.
-    void SiftDown(std::size_t startpos, std::size_t pos)
+    void SiftDown(size_t startpos, size_t pos)
     {
         Item item = std::move(items[pos]);
         while (pos > startpos) {
-            std::size_t parent = (pos - 1) / 2;
+            size_t parent = (pos - 1) / 2;
             if (!(item.first < items[parent].first))
                 break;
             items[pos] = std::move(items[parent]);
@@ -67,11 +67,11 @@ private:
 
     // All the way down along the smaller children, then back up to its place: an entry from the end
     // of the heap nearly always belongs there.
-    void SiftUp(std::size_t pos)
+    void SiftUp(size_t pos)
     {
-        const std::size_t startpos = pos;
+        const size_t startpos = pos;
         Item item = std::move(items[pos]);
-        for (std::size_t child; (child = 2 * pos + 1) < items.size(); pos = child) {
+        for (size_t child; (child = 2 * pos + 1) < items.size(); pos = child) {
             if (child + 1 < items.size() && items[child + 1].first <= items[child].first)
                 ++child;
             items[pos] = std::move(items[child]);

@@ -4,12 +4,11 @@
 
 #include <sys/mman.h>
 
-void UseHugePages(void* memory, std::size_t bytes)
+void UseHugePages(void* memory, size_t bytes)
 {
-    constexpr std::uintptr_t PAGE = 2 << 20;
-    const auto begin = reinterpret_cast<std::uintptr_t>(memory);
-    const std::uintptr_t first = (begin + PAGE - 1) / PAGE * PAGE,
-                         end = (begin + bytes) / PAGE * PAGE;
+    constexpr uintptr_t PAGE = 2 << 20;
+    const auto begin = reinterpret_cast<uintptr_t>(memory);
+    const uintptr_t first = (begin + PAGE - 1) / PAGE * PAGE, end = (begin + bytes) / PAGE * PAGE;
     if (first < end)
         madvise(reinterpret_cast<void*>(first), end - first, MADV_HUGEPAGE);
 }

@@ -7,11 +7,11 @@
 #include <vector>
 
 // Before the first write. What lies in a huge page only in part stays as it is.
-void UseHugePages(void* memory, std::size_t bytes);
+void UseHugePages(void* memory, size_t bytes);
 
 // Room for so many, when the length is known before.
 template <class T>
-void ReserveLarge(std::vector<T>& list, std::size_t count)
+void ReserveLarge(std::vector<T>& list, size_t count)
 {
     list.reserve(count);
     UseHugePages(list.data() + list.size(), (list.capacity() - list.size()) * sizeof(T));

@@ -204,11 +204,11 @@ bool Matrix4x4Extensions::NegativeDet(const engine::Matrix4x4& mat)
     return glm::determinant(glm::mat3(mat)) < 0;
 }
 
-std::size_t std::hash<Matrix4x4d>::operator()(const Matrix4x4d& m) const noexcept
+size_t std::hash<Matrix4x4d>::operator()(const Matrix4x4d& m) const noexcept
 {
-    std::uint64_t sum = 0;
+    uint64_t sum = 0;
     for (Element element : ELEMENTS) {
-        sum ^= std::bit_cast<std::uint64_t>(m.*element + 0.0); // turns -0.0 into 0.0
+        sum ^= std::bit_cast<uint64_t>(m.*element + 0.0); // turns -0.0 into 0.0
         sum *= 0x9E3779B97F4A7C15;
         sum ^= sum >> 32;
     }

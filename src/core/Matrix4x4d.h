@@ -60,7 +60,7 @@ bool NegativeDet(const engine::Matrix4x4& mat);
 
 template <>
 struct std::hash<Matrix4x4d> {
-    std::size_t operator()(const Matrix4x4d& m) const noexcept;
+    size_t operator()(const Matrix4x4d& m) const noexcept;
 };
 
 namespace matrix_detail {

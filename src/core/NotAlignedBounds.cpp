@@ -149,7 +149,7 @@ float NotAlignedBounds::Distance2ToFrame(Vector3 point, Vector3& closest_point) 
     return best;
 }
 
-// ---- Inside
+// ── Inside ──
 
 struct NotAlignedBounds::Slab {
     Vector3 normal;
@@ -221,7 +221,7 @@ bool NotAlignedBounds::Contains(const NotAlignedBounds& other) const
     return true;
 }
 
-// ---- Overlap: two boxes are apart if their shadows on some line are
+// ── Overlap: two boxes are apart if their shadows on some line are ──
 
 NotAlignedBounds::Range NotAlignedBounds::ProjectedRange(Vector3 axis) const
 {
@@ -286,7 +286,7 @@ bool NotAlignedBounds::Intersects(const NotAlignedBounds& other) const
     return true;
 }
 
-// ---- BoundsBuilder
+// ── BoundsBuilder ──
 
 void BoundsBuilder::Add(Vector3 point)
 {

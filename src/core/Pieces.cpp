@@ -13,7 +13,7 @@ thread_local constinit bool Pieces::in_use = false;
 
 #if defined(__SANITIZE_ADDRESS__) // the checker sees only what has memory of its own
 
-void* Pieces::Allocate(std::size_t bytes)
+void* Pieces::Allocate(size_t bytes)
 {
     return ::operator new(bytes);
 }
@@ -27,17 +27,17 @@ void Pieces::Free(void* memory) noexcept
 
 namespace {
 
-constexpr std::size_t SIZE = 2 << 20, ALIGNMENT = 16;
+constexpr size_t SIZE = 2 << 20, ALIGNMENT = 16;
 
 // At the beginning of a piece.
 struct alignas(ALIGNMENT) Piece {
     // How many things are in it. While a thread fills it, it counts as full of the smallest ones:
     // making them then costs no atomic step.
-    std::atomic<std::int64_t> things;
+    std::atomic<int64_t> things;
 };
-constexpr std::int64_t FULL = SIZE / ALIGNMENT;
+constexpr int64_t FULL = SIZE / ALIGNMENT;
 
-void Remove(Piece* piece, std::int64_t things)
+void Remove(Piece* piece, int64_t things)
 {
     if (piece->things.fetch_sub(things, std::memory_order_acq_rel) == things)
         munmap(piece, SIZE);
@@ -51,7 +51,7 @@ Piece* NewPiece()
     if (room == MAP_FAILED)
         throw std::bad_alloc();
     auto* const begin = static_cast<std::byte*>(room);
-    const std::size_t before = -reinterpret_cast<std::uintptr_t>(begin) % SIZE;
+    const size_t before = -reinterpret_cast<uintptr_t>(begin) % SIZE;
     if (before)
         munmap(begin, before);
     munmap(begin + before + SIZE, SIZE - before);
@@ -62,8 +62,8 @@ Piece* NewPiece()
 // The piece that a thread fills.
 struct Filling {
     Piece* piece = nullptr;
-    std::size_t used = SIZE;
-    std::int64_t things = 0;
+    size_t used = SIZE;
+    int64_t things = 0;
 
     void Leave()
     {
@@ -76,7 +76,7 @@ thread_local Filling filling;
 
 } // namespace
 
-void* Pieces::Allocate(std::size_t bytes)
+void* Pieces::Allocate(size_t bytes)
 {
     bytes = (bytes + ALIGNMENT - 1) / ALIGNMENT * ALIGNMENT;
     Filling& to = filling;
@@ -92,7 +92,7 @@ void* Pieces::Allocate(std::size_t bytes)
 
 void Pieces::Free(void* memory) noexcept
 {
-    Remove(reinterpret_cast<Piece*>(reinterpret_cast<std::uintptr_t>(memory) & ~(SIZE - 1)), 1);
+    Remove(reinterpret_cast<Piece*>(reinterpret_cast<uintptr_t>(memory) & ~(SIZE - 1)), 1);
 }
 
 #endif

@@ -50,9 +50,9 @@ public:
     }
 
     // For other things of up to 16 bytes' alignment. Ask first.
-    static constexpr std::size_t LARGEST = 64 << 10;
-    static bool Take(std::size_t bytes) { return in_use && bytes <= LARGEST; }
-    static void* Allocate(std::size_t bytes);
+    static constexpr size_t LARGEST = 64 << 10;
+    static bool Take(size_t bytes) { return in_use && bytes <= LARGEST; }
+    static void* Allocate(size_t bytes);
     static void Free(void* memory) noexcept; // any thread
 
 private:
@@ -64,12 +64,12 @@ private:
         Allocator(const Allocator<Other>&)
         {
         }
-        T* allocate(std::size_t count)
+        T* allocate(size_t count)
         {
             static_assert(alignof(T) <= 16 && sizeof(T) <= LARGEST);
             return static_cast<T*>(Allocate(count * sizeof(T)));
         }
-        void deallocate(T* memory, std::size_t) noexcept { Free(memory); }
+        void deallocate(T* memory, size_t) noexcept { Free(memory); }
         bool operator==(const Allocator&) const = default;
     };
 

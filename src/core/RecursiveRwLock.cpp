@@ -33,7 +33,7 @@ bool RecursiveRwLock::HeldForReading() const
 
 bool RecursiveRwLock::TryEnter()
 {
-    std::uint32_t now = readers.load(std::memory_order_relaxed);
+    uint32_t now = readers.load(std::memory_order_relaxed);
     while (!(now & CLOSED))
         if (readers.compare_exchange_weak(now, now + 1, std::memory_order_acquire))
             return true;
@@ -151,7 +151,7 @@ bool RecursiveRwLock::try_lock()
         throw std::logic_error("RecursiveRwLock: writing within reading");
     if (write_depth > 0)
         return false;
-    std::uint32_t now = readers;
+    uint32_t now = readers;
     do
         if (now & ~CLOSED)
             return false;

@@ -36,8 +36,8 @@ private:
 
     // How many threads read. As long as no writer holds the lock or waits for it, readers come and
     // go by this number alone; CLOSED sends them to the mutex.
-    static constexpr std::uint32_t CLOSED = 1u << 31;
-    std::atomic<std::uint32_t> readers = 0;
+    static constexpr uint32_t CLOSED = 1u << 31;
+    std::atomic<uint32_t> readers = 0;
 
     mutable std::mutex inner; // guards all that follows; held for a few instructions only
     std::condition_variable changed;

@@ -7,11 +7,11 @@
 namespace {
 
 // Counts on whenever something is retired.
-constinit std::atomic<std::uint64_t> era = 1;
+constinit std::atomic<uint64_t> era = 1;
 
 // One for each thread that searches. Never freed, but taken over by the next thread.
 struct alignas(64) Searcher {
-    std::atomic<std::uint64_t> since = 0; // the era in which its search began; 0: none is running
+    std::atomic<uint64_t> since = 0; // the era in which its search began; 0: none is running
     std::atomic<bool> taken = true;
     int depth = 0;
     Searcher* next = nullptr;
@@ -65,13 +65,13 @@ void Retired::Collect()
         return;
     std::atomic_thread_fence(std::memory_order_seq_cst);
     if (things.back().era == 0) {
-        const std::uint64_t now = era.fetch_add(1);
+        const uint64_t now = era.fetch_add(1);
         for (auto thing = things.rbegin(); thing != things.rend() && thing->era == 0; ++thing)
             thing->era = now;
     }
-    std::uint64_t oldest_search = std::numeric_limits<std::uint64_t>::max();
+    uint64_t oldest_search = std::numeric_limits<uint64_t>::max();
     for (Searcher* s = searchers; s; s = s->next)
-        if (std::uint64_t since = s->since.load(std::memory_order_acquire))
+        if (uint64_t since = s->since.load(std::memory_order_acquire))
             oldest_search = std::min(oldest_search, since);
     while (!things.empty() && things.front().era < oldest_search) {
         Thing thing = things.front();

@@ -32,7 +32,7 @@ private:
     struct Thing {
         void* thing;
         Free free;
-        std::uint64_t era; // searches that began later can't reach it; 0: not known yet
+        uint64_t era; // searches that began later can't reach it; 0: not known yet
     };
     std::deque<Thing> things;
 };

@@ -7,7 +7,7 @@
 
 using engine::Vector2;
 
-std::size_t Triangulator4::PointHash::operator()(Vector2 pt) const noexcept
+size_t Triangulator4::PointHash::operator()(Vector2 pt) const noexcept
 {
     std::hash<float> hash; // gives 0.0 and -0.0 the same value
     return hash(pt.x) * 0x9E3779B97F4A7C15 ^ hash(pt.y);
@@ -98,7 +98,7 @@ private:
             edge.x = edge.segment.XAt((double(y) + next_y) / 2);
         std::stable_sort(active.begin(), active.end(),
                          [](const Edge& a, const Edge& b) { return a.x < b.x; });
-        for (std::size_t i = 0; i < active.size(); i += 2) {
+        for (size_t i = 0; i < active.size(); i += 2) {
             Edge &left = active[i], &right = active[i + 1];
             if (left.trapezoid >= 0 && left.trapezoid == right.trapezoid && left.is_left &&
                 trapezoids[left.trapezoid].open)

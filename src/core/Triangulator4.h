@@ -29,7 +29,7 @@ private:
         double XAt(double y) const; // exact at both ends
     };
     struct PointHash {
-        std::size_t operator()(engine::Vector2 pt) const noexcept;
+        size_t operator()(engine::Vector2 pt) const noexcept;
     };
     class Sweep;
 

@@ -44,14 +44,14 @@ struct TriangulatorTess::Tessellator {
         for (const Loop& loop : loops)
             for (const Vector3d& corner : loop)
                 vertices.push_back({corner});
-        const std::size_t corners = vertices.size();
+        const size_t corners = vertices.size();
         result = {};
         failure = nullptr;
 
         // Against the normal: triangles are to turn clockwise as seen from the face's front.
         gluTessNormal(handle, -normal.x, -normal.y, -normal.z);
         gluTessBeginPolygon(handle, this);
-        std::size_t next = 0;
+        size_t next = 0;
         for (const Loop& loop : loops) {
             gluTessBeginContour(handle);
             for (Vector3d corner : loop)
@@ -62,7 +62,7 @@ struct TriangulatorTess::Tessellator {
         if (failure)
             std::rethrow_exception(failure);
 
-        for (std::size_t i = 0; i < corners && !result.v_list.empty(); ++i)
+        for (size_t i = 0; i < corners && !result.v_list.empty(); ++i)
             result.v_map.push_back(vertices[i].place >= 0 ? vertices[i].place
                                                           : Nearest(vertices[i].position));
         return std::move(result);
@@ -70,8 +70,8 @@ struct TriangulatorTess::Tessellator {
 
 private:
     // Vertices go through the library as their number + 1, since a null pointer means none there.
-    static void* Name(std::size_t vertex) { return reinterpret_cast<void*>(vertex + 1); }
-    static std::size_t Number(void* name) { return reinterpret_cast<std::uintptr_t>(name) - 1; }
+    static void* Name(size_t vertex) { return reinterpret_cast<void*>(vertex + 1); }
+    static size_t Number(void* name) { return reinterpret_cast<uintptr_t>(name) - 1; }
 
     template <auto method>
     void Connect(GLenum event)
@@ -111,7 +111,7 @@ private:
     void End()
     {
         const int step = kind == GL_TRIANGLES ? 3 : 1;
-        for (std::size_t i = 0; i + 2 < piece.size(); i += step) {
+        for (size_t i = 0; i + 2 < piece.size(); i += step) {
             int a = piece[kind == GL_TRIANGLE_FAN ? 0 : i], b = piece[i + 1];
             if (kind == GL_TRIANGLE_STRIP && i % 2 != 0)
                 std::swap(a, b);
@@ -146,7 +146,7 @@ private:
         const engine::Vector3 p(corner);
         int nearest = 0;
         float least = std::numeric_limits<float>::infinity();
-        for (std::size_t i = 0; i < result.v_list.size(); ++i) {
+        for (size_t i = 0; i < result.v_list.size(); ++i) {
             const engine::Vector3 way = result.v_list[i] - p;
             if (const float distance2 = glm::dot(way, way); distance2 <= least) {
                 least = distance2;

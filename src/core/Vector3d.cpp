@@ -72,12 +72,12 @@ bool Vector3d::StrictlyInsideSegment(const Vector3d& p1, const Vector3d& p2, dou
     return ProjectOnPlane(*this - p1, d).sqrMagnitude() < epsilon * epsilon;
 }
 
-std::size_t std::hash<Vector3d>::operator()(const Vector3d& v) const noexcept
+size_t std::hash<Vector3d>::operator()(const Vector3d& v) const noexcept
 {
-    std::uint64_t sum = 0;
+    uint64_t sum = 0;
     for (double part : {v.x, v.y, v.z}) {
-        sum ^= std::bit_cast<std::uint64_t>(part + 0.0); // turns -0.0 into 0.0
-        sum *= 0x9E3779B97F4A7C15; // spreads the high bits, where doubles differ
+        sum ^= std::bit_cast<uint64_t>(part + 0.0); // turns -0.0 into 0.0
+        sum *= 0x9E3779B97F4A7C15;                  // spreads the high bits, where doubles differ
         sum ^= sum >> 32;
     }
     return sum;

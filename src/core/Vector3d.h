@@ -143,5 +143,5 @@ inline double Vector3d::operator[](int index) const
 
 template <>
 struct std::hash<Vector3d> {
-    std::size_t operator()(const Vector3d& v) const noexcept; // 0.0 and -0.0 alike
+    size_t operator()(const Vector3d& v) const noexcept; // 0.0 and -0.0 alike
 };

@@ -146,7 +146,7 @@ double FaceGeometry::ClosestVertex2(const Vector3d& point, Vector3d& original_ve
 {
     double best = INFINITE;
     original_vertex = Vector3d::zero;
-    std::size_t k = 0;
+    size_t k = 0;
     fdef->ForEachVertex([&](const Vector3d& vertex) {
         const double distance2 = Vector3d::Distance2(point, GlobalPt(vertex));
         if (distance2 < best && !(ignore_vertices && ignore_vertices->at(k))) {
@@ -163,16 +163,16 @@ double FaceGeometry::ClosestEdge2(const Vector3d& point, SymEdge& edge,
 {
     double best = INFINITE;
     edge = {};
-    std::size_t base = 0;
-    auto ignored = [&](std::size_t vertex) {
+    size_t base = 0;
+    auto ignored = [&](size_t vertex) {
         return ignore_vertices && ignore_vertices->at(base + vertex);
     };
     fdef->ForEachLoop([&](const FaceDefinition::Loop& loop) {
-        const std::size_t length = loop.Length();
+        const size_t length = loop.Length();
         if (length == 0)
             return;
         Vector3d start = GlobalPt(loop[length - 1]);
-        for (std::size_t j = 0, i = length - 1; j < length; i = j++) {
+        for (size_t j = 0, i = length - 1; j < length; i = j++) {
             const Vector3d end = GlobalPt(loop[j]);
             const double distance2 = point.DistanceToSegment2(start, end);
             if (distance2 < best && !ignored(i) && !ignored(j) &&
@@ -297,7 +297,7 @@ float EdgeGeometry::SqrDistanceToPoint(Vector3 point) const
 double EdgeGeometry::ClosestVertex2(const Vector3d& point, Vector3d& original_vertex,
                                     IgnoreVertices ignore_vertices) const
 {
-    auto distance2 = [&](std::size_t i, const Vector3d& vertex) {
+    auto distance2 = [&](size_t i, const Vector3d& vertex) {
         return ignore_vertices && ignore_vertices->at(i)
                    ? INFINITE
                    : Vector3d::Distance2(point, GlobalPt(vertex));

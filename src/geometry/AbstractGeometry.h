@@ -23,11 +23,11 @@ public:
     DrawnName drawn_name; // geometry thread
 
     // Set by tools, for the time of an operation.
-    enum HiddenFlag : std::uint8_t {
+    enum HiddenFlag : uint8_t {
         HIDDEN = 1, // in the renderer as well
         MARKED = 2, // stays in the index until its pending removals are flushed
     };
-    std::atomic<std::uint8_t> hidden_flag = 0;
+    std::atomic<uint8_t> hidden_flag = 0;
 
     const std::shared_ptr<GroupGeometry> group_geom;
 

@@ -24,14 +24,14 @@ class TextDefinition;
 
 class ComponentDefinition {
 public:
-    static constexpr std::uint8_t CF_ALWAYS_FACING_CAMERA = 1;
-    static constexpr std::uint8_t CF_SKIPPED_CONTENT = 2; // too large to send; it holds its frame
+    static constexpr uint8_t CF_ALWAYS_FACING_CAMERA = 1;
+    static constexpr uint8_t CF_SKIPPED_CONTENT = 2; // too large to send; it holds its frame
 
     std::optional<int> cdef_id; // none: the private content of a picture
     std::string cdef_name;
     bool is_component_instance = false; // a component, not a plain group
     bool is_image = false;
-    std::uint8_t cdef_flags = 0; // change it through Geometry::Th_SetCDefFlags
+    uint8_t cdef_flags = 0; // change it through Geometry::Th_SetCDefFlags
 
     // None until the content has come. The version is a new one after every change of the list.
     std::optional<FaceEdgeList> face_edge_definitions;
@@ -74,7 +74,7 @@ public:
     // ── What readers work out and keep ──
 
     struct CDefInfo { // for the information page, with all subgroups
-        std::int64_t edges = 0, faces = 0;
+        int64_t edges = 0, faces = 0;
     };
     std::optional<engine::Bounds> GlobalBounds() const { return *global_bounds.Get(); }
     std::optional<engine::Bounds> ThisLevelBounds() const { return *this_level_bounds.Get(); }
@@ -101,7 +101,7 @@ public:
         info_statistics.Set({});
     }
     // As long as it stays the same, what was cleared is still clear, in every definition.
-    static std::uint64_t TimesKept() { return times_kept; }
+    static uint64_t TimesKept() { return times_kept; }
     void ClearThisLevelBounds() { this_level_bounds.Set({}); }
 
     // ── Geometry thread ──
@@ -145,5 +145,5 @@ private:
     Published<std::optional<engine::Bounds>> global_bounds, this_level_bounds;
     Published<std::optional<CDefInfo>> info_statistics;
     std::atomic<bool> keeps_global = false; // one of the first and the last of these
-    static inline constinit std::atomic<std::uint64_t> times_kept = 1;
+    static inline constinit std::atomic<uint64_t> times_kept = 1;
 };

@@ -55,7 +55,7 @@ void DefinitionBuilder::Read()
 {
     if (skipped_content)
         return;
-    std::size_t begin = 0;
+    size_t begin = 0;
     if (incremental)
         for (int id : QEntity(record.Payload()).ParseRemovalList(begin))
             removed_ids.insert(id);
@@ -92,7 +92,7 @@ void DefinitionBuilder::Apply()
     TakeTurn(*cdef);
     cdef->cdef_name = record.name;
     if (record.flags)
-        thread.geometry.Th_SetCDefFlags(*cdef, static_cast<std::uint8_t>(*record.flags));
+        thread.geometry.Th_SetCDefFlags(*cdef, static_cast<uint8_t>(*record.flags));
     cdef->Th_SetExternalCDefBounds(record.bounds_estimate);
 
     const IdentityToken old_version = cdef->face_edge_definitions_version;
@@ -145,13 +145,13 @@ void DefinitionBuilder::Apply()
 // What depends on the records before.
 void DefinitionBuilder::TakeTurn(const ComponentDefinition& cdef)
 {
-    for (std::size_t i = 0; i < content.material_uses.size(); i++)
+    for (size_t i = 0; i < content.material_uses.size(); i++)
         if (content.material_uses[i] > 0)
             record.materials->at(i)->usage_count += content.material_uses[i];
     for (auto [begin, end] : content.meshes) {
         const auto z_shift =
             thread.geometry.huge_sketch->GuessZShifts(thread.state->random_counter_meshes());
-        for (std::size_t i = begin; i < end; i++)
+        for (size_t i = begin; i < end; i++)
             static_cast<FaceDefinition&>(*content.faces_edges[i]).hs_face_zshift = z_shift;
     }
     if (!cdef.native_transform)
@@ -173,8 +173,8 @@ std::vector<int> DefinitionBuilder::RemoveReplaced(ComponentDefinition& cdef)
     if (!cdef.face_edge_definitions)
         cdef.face_edge_definitions.emplace();
     auto& list = *cdef.face_edge_definitions;
-    std::size_t kept = 0;
-    for (std::size_t i = 0; i < list.size(); i++)
+    size_t kept = 0;
+    for (size_t i = 0; i < list.size(); i++)
         if (replaced_ids.contains(list[i]->entity_id)) {
             list[i]->entity_id = 0;
             removes.push_back(static_cast<int>(i));
@@ -245,8 +245,8 @@ void DefinitionBuilder::ApplyImage(ComponentDefinition& cdef, const Placement& p
     const auto& srcmat = placement.material;
     const double w = srcmat->width_meters, h = srcmat->height_meters;
     const std::array<Vector3d, 4> corners{{{0, 0, 0}, {0, 0, h}, {w, 0, h}, {w, 0, 0}}};
-    const std::array<std::uint16_t, 4> flags{Loop::EDGE_NOT_DRAWN, Loop::EDGE_NOT_DRAWN,
-                                             Loop::EDGE_NOT_DRAWN, Loop::EDGE_NOT_DRAWN};
+    const std::array<uint16_t, 4> flags{Loop::EDGE_NOT_DRAWN, Loop::EDGE_NOT_DRAWN,
+                                        Loop::EDGE_NOT_DRAWN, Loop::EDGE_NOT_DRAWN};
     auto face = std::make_shared<FaceDefinition>(
         1, Loop(corners, flags), std::vector<Loop>(),
         AffineSpace::Plane::FromPointAndNormal({0, 0, 0}, {0, -1, 0}), srcmat, srcmat);
@@ -280,7 +280,7 @@ void DefinitionBuilder::AddSkippedContentFrame(ComponentDefinition& cdef)
                 continue;
             auto edge = std::make_shared<EdgeExtraDefinition>(
                 1, corner(bits), corner(bits | axis), false,
-                static_cast<std::uint8_t>(EdgeColor::SkippedContentFrame));
+                static_cast<uint8_t>(EdgeColor::SkippedContentFrame));
             NativeTransform::Apply(cdef, *edge);
             cdef.face_edge_definitions->push_back(std::move(edge));
         }

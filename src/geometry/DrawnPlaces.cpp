@@ -44,7 +44,7 @@ Fedef Copy(const FaceEdgeDefinition& fedef)
 {
     if (auto edge = fedef.IfEdge()) {
         const bool in_curve = edge->EdgeIsPartOfCurve(edge->AsEdge());
-        const std::uint8_t color = edge->GetEdgeMaterialIndex();
+        const uint8_t color = edge->GetEdgeMaterialIndex();
         if (in_curve || color != 0)
             return std::make_shared<EdgeExtraDefinition>(edge->entity_id, edge->v1, edge->v2,
                                                          in_curve, color);

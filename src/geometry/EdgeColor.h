@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-enum class EdgeColor : std::uint8_t {
+enum class EdgeColor : uint8_t {
     Black = 0,
     Alternate = 1,  // edges of groups that are shown in the alternate look
     CustomBase = 2, // one slot for each material that colours edges

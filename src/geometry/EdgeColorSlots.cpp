@@ -6,16 +6,16 @@
 #include "geometry/IModelFeed.h"
 #include "geometry/SourceMaterial.h"
 
-std::optional<std::uint8_t> EdgeColorSlots::Given(const SourceMaterial& srcmat)
+std::optional<uint8_t> EdgeColorSlots::Given(const SourceMaterial& srcmat)
 {
     if (srcmat.is_default_material)
         return 0;
-    const std::uint8_t index = srcmat.edge_color_index;
+    const uint8_t index = srcmat.edge_color_index;
     return index == SourceMaterial::EDGE_COLOR_INDEX_NOT_ASSIGNED ? std::nullopt
                                                                   : std::optional(index);
 }
 
-std::uint8_t EdgeColorSlots::Get(const std::shared_ptr<SourceMaterial>& srcmat)
+uint8_t EdgeColorSlots::Get(const std::shared_ptr<SourceMaterial>& srcmat)
 {
     constexpr int FIRST = int(EdgeColor::CustomBase), LAST = int(EdgeColor::CustomLast);
     if (!srcmat)
@@ -33,7 +33,7 @@ std::uint8_t EdgeColorSlots::Get(const std::shared_ptr<SourceMaterial>& srcmat)
         edge_color_mats[i] =
             srcmat->weak_from_this(); // `srcmat` may be a share, which ends earlier
         geometry.huge_sketch->Th_SetEdgeColorByIndex(i, srcmat->color);
-        return srcmat->edge_color_index = static_cast<std::uint8_t>(i);
+        return srcmat->edge_color_index = static_cast<uint8_t>(i);
     }
 
     // Its edges stay black for as long as this model lives.

@@ -14,9 +14,9 @@ class EdgeColorSlots {
 public:
     explicit EdgeColorSlots(Geometry& geometry) : geometry(geometry) {}
     // Any thread. None: Get will give it one.
-    static std::optional<std::uint8_t> Given(const SourceMaterial& srcmat);
+    static std::optional<uint8_t> Given(const SourceMaterial& srcmat);
     // 0 when all slots are taken, and for the default material and none.
-    std::uint8_t Get(const std::shared_ptr<SourceMaterial>& srcmat);
+    uint8_t Get(const std::shared_ptr<SourceMaterial>& srcmat);
 
 private:
     Geometry& geometry;

@@ -14,7 +14,7 @@ public:
     }
     SymEdge AsEdge() const { return {v1, v2}; }
     // Its slot in the renderer's table of edge colours; 0: the placed group's own colour.
-    virtual std::uint8_t GetEdgeMaterialIndex() const { return 0; }
+    virtual uint8_t GetEdgeMaterialIndex() const { return 0; }
 
     void ForEachVertex(OnVertex callback) const override;
     void ForEachEdge(OnEdge callback, bool ignore_hidden_edges) const override;
@@ -38,14 +38,14 @@ private:
 class EdgeExtraDefinition final : public EdgeDefinition {
 public:
     bool is_part_of_curve;
-    std::uint8_t edge_mat_index; // an EdgeColor
+    uint8_t edge_mat_index; // an EdgeColor
 
     EdgeExtraDefinition(int entity_id, const Vector3d& v1, const Vector3d& v2,
-                        bool is_part_of_curve, std::uint8_t edge_mat_index)
+                        bool is_part_of_curve, uint8_t edge_mat_index)
         : EdgeDefinition(entity_id, v1, v2), is_part_of_curve(is_part_of_curve),
           edge_mat_index(edge_mat_index)
     {
     }
-    std::uint8_t GetEdgeMaterialIndex() const override { return edge_mat_index; }
+    uint8_t GetEdgeMaterialIndex() const override { return edge_mat_index; }
     bool EdgeIsPartOfCurve(const SymEdge&) const override { return is_part_of_curve; }
 };

@@ -59,13 +59,13 @@ EntityReader::EntityReader(GeomBkgndThread& thread, const DefinitionRecord& reco
 {
 }
 
-void EntityReader::Read(std::size_t begin, std::size_t end)
+void EntityReader::Read(size_t begin, size_t end)
 {
-    constexpr std::size_t LARGE = 1 << 20;
-    constexpr std::size_t SHORTEST_FACE = 80;
+    constexpr size_t LARGE = 1 << 20;
+    constexpr size_t SHORTEST_FACE = 80;
     Pieces::Use pieces(record.flags && record.rawdata.size() > LARGE);
     faces_edges.reserve((end - std::min(begin, end)) / SHORTEST_FACE);
-    ForEachEntity(begin, end, [this](int kind, QEntity& entity, std::size_t) {
+    ForEachEntity(begin, end, [this](int kind, QEntity& entity, size_t) {
         switch (kind) {
         case QEntity::T_GROUP:
             return ReadGroup(entity);
@@ -85,7 +85,7 @@ void EntityReader::Read(std::size_t begin, std::size_t end)
 
 void EntityReader::Append(std::vector<EntityReader> parts)
 {
-    std::size_t all = faces_edges.size();
+    size_t all = faces_edges.size();
     for (auto& part : parts)
         all += part.faces_edges.size();
     ReserveLarge(faces_edges, all);
@@ -99,7 +99,7 @@ void EntityReader::Append(std::vector<EntityReader> parts)
         append(faces_edges, part.faces_edges);
         append(texts, part.texts);
         append(placements, part.placements);
-        for (std::size_t i = 0; i < material_uses.size(); i++)
+        for (size_t i = 0; i < material_uses.size(); i++)
             material_uses[i] += part.material_uses[i];
         read_faces += part.read_faces;
         read_edges += part.read_edges;
@@ -117,7 +117,7 @@ static std::shared_ptr<SourceMaterial> ShareOf(const std::shared_ptr<SourceMater
 const std::shared_ptr<SourceMaterial>& EntityReader::Material(int index)
 {
     const auto& table = *record.materials;
-    std::size_t place = std::size_t(std::int64_t{index} + 1);
+    size_t place = size_t(int64_t{index} + 1);
     const bool is_there = index >= 0 && place < table.size() && table[place];
     if (is_there)
         material_uses[place]++;
@@ -131,14 +131,13 @@ const std::shared_ptr<SourceMaterial>& EntityReader::Material(int index)
 
 // ── Edges ──
 
-std::vector<std::size_t> EntityReader::CollectEdges(std::size_t begin,
-                                                    std::unordered_set<int>* all_ids)
+std::vector<size_t> EntityReader::CollectEdges(size_t begin, std::unordered_set<int>* all_ids)
 {
-    constexpr std::size_t PART = 4'000'000; // bytes
-    const std::size_t end = record.rawdata.size();
-    std::vector<std::size_t> parts{begin}, first_edges{0};
-    std::size_t count = 0;
-    ForEachEntity(begin, end, [&](int kind, QEntity& entity, std::size_t at) {
+    constexpr size_t PART = 4'000'000; // bytes
+    const size_t end = record.rawdata.size();
+    std::vector<size_t> parts{begin}, first_edges{0};
+    size_t count = 0;
+    ForEachEntity(begin, end, [&](int kind, QEntity& entity, size_t at) {
         if (at - parts.back() >= PART) {
             parts.push_back(at);
             first_edges.push_back(count);
@@ -152,8 +151,8 @@ std::vector<std::size_t> EntityReader::CollectEdges(std::size_t begin,
 
     edges.Resize(count);
     InParallel(static_cast<int>(parts.size()) - 1, [&](int part) {
-        std::size_t next = first_edges[part];
-        ForEachEntity(parts[part], parts[part + 1], [&](int kind, QEntity& entity, std::size_t at) {
+        size_t next = first_edges[part];
+        ForEachEntity(parts[part], parts[part + 1], [&](int kind, QEntity& entity, size_t at) {
             if (kind == QEntity::T_EDGE)
                 edges.Set(next++, PlaceOf(entity, at));
         });
@@ -164,7 +163,7 @@ std::vector<std::size_t> EntityReader::CollectEdges(std::size_t begin,
     return parts;
 }
 
-std::optional<SourceEdges::Place> EntityReader::PlaceOf(const QEntity& edge, std::size_t rawpos)
+std::optional<SourceEdges::Place> EntityReader::PlaceOf(const QEntity& edge, size_t rawpos)
 {
     constexpr int NOT_ALONE = QEntity::FL_NOT_STANDALONE | QEntity::FL_EDGE_HIDDEN;
     if (ReadEdge(edge).IsFinite())
@@ -192,19 +191,19 @@ bool EntityReader::Edge::IsFinite() const
            CheckFinite::IsFinite(normal2);
 }
 
-EntityReader::Edge EntityReader::EdgeAt(std::size_t rawpos) const
+EntityReader::Edge EntityReader::EdgeAt(size_t rawpos) const
 {
     QEntity qent(record.Payload());
     qent.ParseNext(rawpos);
     return ReadEdge(qent);
 }
 
-std::uint8_t EntityReader::EdgeColorOrDashIndex(std::int64_t extra_flag)
+uint8_t EntityReader::EdgeColorOrDashIndex(int64_t extra_flag)
 {
     constexpr int DASH_STYLES = int(EdgeColor::DashedLast) - int(EdgeColor::DashedBase);
     if (const int dash = (extra_flag & QEntity::FLX_EDGE_DASH_MAX) >> QEntity::FLX_EDGE_DASH_SHIFT)
-        return dash <= DASH_STYLES ? std::uint8_t(int(EdgeColor::DashedBase) + dash) : 0;
-    const std::int64_t material = extra_flag >> 16; // the index + 1
+        return dash <= DASH_STYLES ? uint8_t(int(EdgeColor::DashedBase) + dash) : 0;
+    const int64_t material = extra_flag >> 16; // the index + 1
     if (material <= 0 || material > std::numeric_limits<int>::max())
         return 0;
     auto& srcmat = Material(static_cast<int>(material - 1));
@@ -232,15 +231,15 @@ void EntityReader::AddStandaloneEdges()
 void EntityReader::ReadPolyline(const QEntity& qent)
 {
     const int count = qent.ExtractInt(0);
-    const std::int64_t points = std::abs(std::int64_t{count});
+    const int64_t points = std::abs(int64_t{count});
     if (points * 3 > qent.num_entries - 1)
         throw BadRecord("a polyline has fewer points than it says");
-    auto point = [&](std::int64_t i) { return qent.ExtractVector(static_cast<int>(1 + 3 * i)); };
-    for (std::int64_t i = 0; i < points; i++)
+    auto point = [&](int64_t i) { return qent.ExtractVector(static_cast<int>(1 + 3 * i)); };
+    for (int64_t i = 0; i < points; i++)
         if (!Fits(point(i)))
             return WarnSkipped("Polyline", qent.id, "its coordinates aren't finite");
     // Negative: each point is connected to the next. Positive: every two are an edge.
-    for (std::int64_t i = 0; i + 1 < points; i += count < 0 ? 1 : 2) {
+    for (int64_t i = 0; i + 1 < points; i += count < 0 ? 1 : 2) {
         faces_edges.push_back(Pieces::Make<EdgeDefinition>(qent.id, point(i), point(i + 1)));
         read_edges++;
     }
@@ -264,7 +263,7 @@ void EntityReader::ReadFace(QEntity& qent)
     auto uv2 = read_uv(QEntity::FL_FACE_UV2, *back);
 
     std::vector<std::vector<int>> loops;
-    std::size_t looppos = qent.GetFirstLoopPosition();
+    size_t looppos = qent.GetFirstLoopPosition();
     for (bool done = false; !done;)
         loops.push_back(qent.FaceNextLoop(looppos, done));
     bool valid = CheckFinite::IsFinite(normal);
@@ -272,7 +271,7 @@ void EntityReader::ReadFace(QEntity& qent)
 
     std::optional<Loop> outer;
     std::vector<Loop> holes;
-    for (std::size_t i = 0; valid && i < loops.size(); i++) {
+    for (size_t i = 0; valid && i < loops.size(); i++) {
         auto loop = ExtractLoop(loops[i]);
         valid = loop.has_value();
         if (valid && i == 0)
@@ -287,7 +286,7 @@ void EntityReader::ReadFace(QEntity& qent)
     // Only now: the edges of a face that is left out stand by themselves.
     for (auto& loop : loops)
         for (int edge : loop)
-            edges.UseInFace(*edges.Find(std::abs(std::int64_t{edge})));
+            edges.UseInFace(*edges.Find(std::abs(int64_t{edge})));
 
     const auto plane = AffineSpace::Plane::FromPointAndNormal((*outer)[0], normal);
     auto face = Pieces::Make<FaceDefinition>(qent.id, std::move(*outer), std::move(holes), plane,
@@ -302,15 +301,15 @@ void EntityReader::ReadFace(QEntity& qent)
 // Each entry names an edge; a negative one runs backwards. The corner is where the edge starts.
 std::optional<Loop> EntityReader::ExtractLoop(const std::vector<int>& loop)
 {
-    const std::size_t length = loop.size();
+    const size_t length = loop.size();
     if (length < 2)
         return std::nullopt;
     vertices.resize(length);
     edge_flags.assign(length, 0);
     normals.clear();
     bool any_flags = false;
-    for (std::size_t j = length; j-- > 0;) { // backwards: at a shared corner the earlier edge wins
-        const auto* place = edges.Find(std::abs(std::int64_t{loop[j]}));
+    for (size_t j = length; j-- > 0;) { // backwards: at a shared corner the earlier edge wins
+        const auto* place = edges.Find(std::abs(int64_t{loop[j]}));
         if (!place)
             return std::nullopt;
         const Edge edge = EdgeAt(place->rawpos);
@@ -323,7 +322,7 @@ std::optional<Loop> EntityReader::ExtractLoop(const std::vector<int>& loop)
         if (edge.flags & QEntity::FL_EDGE_SMOOTH) {
             flags |= Loop::EDGE_SMOOTH;
             normals.resize(length);
-            const std::size_t next = (j + 1) % length;
+            const size_t next = (j + 1) % length;
             normals[j] = Loop::PackNormal(forwards ? edge.normal1 : edge.normal2);
             normals[next] = Loop::PackNormal(forwards ? edge.normal2 : edge.normal1);
         }
@@ -332,12 +331,11 @@ std::optional<Loop> EntityReader::ExtractLoop(const std::vector<int>& loop)
                 flags |= Loop::EDGE_CURVE;
             flags |= EdgeColorOrDashIndex(edge.extra_flag) << Loop::EDGE_COLOR_SHIFT;
         }
-        edge_flags[j] = static_cast<std::uint16_t>(flags);
+        edge_flags[j] = static_cast<uint16_t>(flags);
         any_flags |= flags != 0;
     }
     return Loop(vertices,
-                any_flags ? std::span<const std::uint16_t>(edge_flags)
-                          : std::span<const std::uint16_t>(),
+                any_flags ? std::span<const uint16_t>(edge_flags) : std::span<const uint16_t>(),
                 normals);
 }
 
@@ -346,23 +344,23 @@ std::unique_ptr<FaceDefinition::CustomMesh> EntityReader::ReadCustomMesh(const Q
 {
     if (index + 2 >= qent.num_entries)
         return nullptr;
-    const std::int64_t points = qent.ExtractInt(index);
+    const int64_t points = qent.ExtractInt(index);
     if (points <= 0)
         return nullptr;
-    const std::int64_t triangles = qent.ExtractInt(index + 1);
+    const int64_t triangles = qent.ExtractInt(index + 1);
     if (triangles < 0 || 3 * (points + triangles) > qent.num_entries - index - 2)
         throw BadRecord("the mesh of a face is larger than the face");
 
     auto mesh = std::make_unique<FaceDefinition::CustomMesh>();
     index += 2;
-    for (std::int64_t i = 0; i < points; i++, index += 3) {
+    for (int64_t i = 0; i < points; i++, index += 3) {
         const Vector3d point = qent.ExtractVector(index);
         valid = valid && Fits(point);
         mesh->points.push_back(static_cast<Vector3>(point));
     }
-    for (std::int64_t i = 0; i < 3 * triangles; i++) {
+    for (int64_t i = 0; i < 3 * triangles; i++) {
         const int corner = qent.ExtractInt(index++);
-        valid = valid && corner != 0 && std::abs(std::int64_t{corner}) <= points;
+        valid = valid && corner != 0 && std::abs(int64_t{corner}) <= points;
         mesh->triangles.push_back(corner);
     }
     return mesh;
@@ -377,7 +375,7 @@ void EntityReader::ReadMesh(const QEntity& qent)
     }
     if (!mesh.IsFinite())
         return WarnSkipped("Mesh", qent.id, "its coordinates aren't finite");
-    const std::size_t begin = faces_edges.size();
+    const size_t begin = faces_edges.size();
     mesh.ForEachTriangle(
         [&](std::shared_ptr<FaceDefinition> face) { faces_edges.push_back(std::move(face)); });
     meshes.push_back({begin, faces_edges.size()});

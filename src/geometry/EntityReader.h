@@ -29,7 +29,7 @@ struct DefinitionRecord {
     std::vector<QDynComp> dyncomps;
     std::shared_ptr<const GeomBkgndThread::MaterialTable> materials; // that its indices mean
 
-    std::span<const std::uint8_t> Payload() const { return {rawdata.data(), rawdata.size()}; }
+    std::span<const uint8_t> Payload() const { return {rawdata.data(), rawdata.size()}; }
 };
 
 class EntityReader {
@@ -43,8 +43,8 @@ public:
                  Turn turn);
 
     // First of all. Gives where parts begin, some megabytes apart, and the end.
-    std::vector<std::size_t> CollectEdges(std::size_t begin, std::unordered_set<int>* all_ids);
-    void Read(std::size_t begin, std::size_t end);
+    std::vector<size_t> CollectEdges(size_t begin, std::unordered_set<int>* all_ids);
+    void Read(size_t begin, size_t end);
     void Append(std::vector<EntityReader> parts); // what was read behind this one
     void AddStandaloneEdges();                    // those that no part has used
 
@@ -60,7 +60,7 @@ public:
         int layer = -1, more = 0;
     };
     struct MeshFaces { // in `faces_edges`: they have a depth offset in common
-        std::size_t begin, end;
+        size_t begin, end;
     };
     FaceEdgeList faces_edges;
     std::vector<MeshFaces> meshes;
@@ -72,10 +72,10 @@ public:
 private:
     // BadRecord names the byte at which its entity begins.
     template <class F>
-    void ForEachEntity(std::size_t begin, std::size_t end, F see)
+    void ForEachEntity(size_t begin, size_t end, F see)
     {
         QEntity entity(record.Payload());
-        for (std::size_t at = begin, next = begin; at < end && !thread.IsShutdown(); at = next)
+        for (size_t at = begin, next = begin; at < end && !thread.IsShutdown(); at = next)
             try {
                 const int kind = entity.ParseNext(next);
                 see(kind, entity, at);
@@ -89,12 +89,12 @@ private:
         int flags;
         Vector3d pos1, pos2;
         engine::Vector3 normal1{0}, normal2{0}; // of a smooth one
-        std::int64_t extra_flag = 0;
+        int64_t extra_flag = 0;
         bool IsFinite() const;
     };
-    static std::optional<SourceEdges::Place> PlaceOf(const QEntity& edge, std::size_t rawpos);
+    static std::optional<SourceEdges::Place> PlaceOf(const QEntity& edge, size_t rawpos);
     static Edge ReadEdge(const QEntity& entity);
-    Edge EdgeAt(std::size_t rawpos) const;
+    Edge EdgeAt(size_t rawpos) const;
     const std::shared_ptr<SourceMaterial>& Material(int index);
     void ReadGroup(const QEntity& qent);
     void ReadImage(const QEntity& qent);
@@ -108,7 +108,7 @@ private:
     void ReadText(const QEntity& qent);
     void ReadMesh(const QEntity& qent);
     void ReadPolyline(const QEntity& qent);
-    std::uint8_t EdgeColorOrDashIndex(std::int64_t extra_flag);
+    uint8_t EdgeColorOrDashIndex(int64_t extra_flag);
 
     GeomBkgndThread& thread;
     const DefinitionRecord& record;
@@ -121,6 +121,6 @@ private:
 
     // Kept from face to face.
     std::vector<Vector3d> vertices;
-    std::vector<std::uint16_t> edge_flags;
-    std::vector<std::uint32_t> normals;
+    std::vector<uint16_t> edge_flags;
+    std::vector<uint32_t> normals;
 };

@@ -31,8 +31,8 @@ AffineSpace::Plane TransformPlane(const AffineSpace::Plane& plane, const Matrix4
 
 // ── Loops ──
 
-Loop::Loop(std::span<const Vector3d> vertices, std::span<const std::uint16_t> edges_hidden,
-           std::span<const std::uint32_t> normals)
+Loop::Loop(std::span<const Vector3d> vertices, std::span<const uint16_t> edges_hidden,
+           std::span<const uint32_t> normals)
     : _vertices(vertices)
 {
     if ((!edges_hidden.empty() && edges_hidden.size() != vertices.size()) ||
@@ -45,7 +45,7 @@ Loop::Loop(std::span<const Vector3d> vertices, std::span<const std::uint16_t> ed
 }
 
 Loop Loop::LoopWithUpdatedHiddenFlags(const Loop& source,
-                                      std::span<const std::uint16_t> new_hidden_flags)
+                                      std::span<const uint16_t> new_hidden_flags)
 {
     if (new_hidden_flags.size() != source._vertices.size())
         throw std::invalid_argument("a loop needs one flag for each vertex");
@@ -54,14 +54,14 @@ Loop Loop::LoopWithUpdatedHiddenFlags(const Loop& source,
     return loop;
 }
 
-std::vector<std::uint16_t> Loop::EdgeFlagsCopy() const
+std::vector<uint16_t> Loop::EdgeFlagsCopy() const
 {
     if (!_edges_hidden)
-        return std::vector<std::uint16_t>(_vertices.size());
+        return std::vector<uint16_t>(_vertices.size());
     return {_edges_hidden.begin(), _edges_hidden.end()};
 }
 
-std::optional<Vector3> Loop::CustomNormal(std::size_t i) const
+std::optional<Vector3> Loop::CustomNormal(size_t i) const
 {
     if (_normals[i] == 0)
         return std::nullopt;
@@ -69,7 +69,7 @@ std::optional<Vector3> Loop::CustomNormal(std::size_t i) const
 }
 
 // X and Z as parts of the sum of all three lengths, and the sign of Y: the third follows from them.
-std::uint32_t Loop::PackNormal(Vector3 normal)
+uint32_t Loop::PackNormal(Vector3 normal)
 {
     const float total = std::abs(normal.x) + std::abs(normal.y) + std::abs(normal.z);
     const float s = _abs_total / std::max(total, 1e-8f);
@@ -79,10 +79,10 @@ std::uint32_t Loop::PackNormal(Vector3 normal)
            (unsigned(x + _pdiff) & NORMAL_PU_MASK) | unsigned(z) << NORMAL_PV_MASK_SHIFT;
 }
 
-Vector3 Loop::NonZeroUnpackNormal(std::uint32_t packed_normal)
+Vector3 Loop::NonZeroUnpackNormal(uint32_t packed_normal)
 {
     const int x = int(packed_normal & NORMAL_PU_MASK) - _pdiff;
-    const int z = static_cast<std::int32_t>(packed_normal) >> NORMAL_PV_MASK_SHIFT;
+    const int z = static_cast<int32_t>(packed_normal) >> NORMAL_PV_MASK_SHIFT;
     const int y = _abs_total - std::abs(x) - std::abs(z);
     return engine::Normalized(Vector3(x, packed_normal >> NORMAL_ZSIGN_SHIFT & 1 ? -y : y, z));
 }
@@ -90,11 +90,11 @@ Vector3 Loop::NonZeroUnpackNormal(std::uint32_t packed_normal)
 Loop Loop::TemporaryTransformedLoop(const Loop& loop, const Matrix4x4d& transform, bool fix_normals,
                                     bool reverse)
 {
-    const std::size_t length = loop._vertices.size();
-    auto place = [&](std::size_t i) { return reverse ? length - 1 - i : i; };
+    const size_t length = loop._vertices.size();
+    auto place = [&](size_t i) { return reverse ? length - 1 - i : i; };
 
     std::vector<Vector3d> vertices(length);
-    for (std::size_t i = 0; i < length; i++)
+    for (size_t i = 0; i < length; i++)
         vertices[place(i)] = transform.MultiplyPoint(loop[i]);
 
     Loop result;
@@ -102,24 +102,24 @@ Loop Loop::TemporaryTransformedLoop(const Loop& loop, const Matrix4x4d& transfor
     result._edges_hidden = loop._edges_hidden;
     if (reverse && loop._edges_hidden) {
         // The edge that now starts at k was edge length - 2 - k, run backwards.
-        std::vector<std::uint16_t> flags(length);
-        for (std::size_t k = 0; k < length; k++)
+        std::vector<uint16_t> flags(length);
+        for (size_t k = 0; k < length; k++)
             flags[k] = loop._edges_hidden[(2 * length - 2 - k) % length];
-        result._edges_hidden = SharedArray<std::uint16_t>(flags);
+        result._edges_hidden = SharedArray<uint16_t>(flags);
     }
     if (fix_normals && loop._normals) {
-        std::vector<std::uint32_t> normals(length);
+        std::vector<uint32_t> normals(length);
         // By the rows of the inverse: so they stay upright where the surface is stretched.
         const Matrix4x4d back = Matrix4x4d::Inverse(transform);
         const Vector3d x{back.m00, back.m01, back.m02}, y{back.m10, back.m11, back.m12},
             z{back.m20, back.m21, back.m22};
-        for (std::size_t i = 0; i < length; i++)
+        for (size_t i = 0; i < length; i++)
             if (auto normal = loop.CustomNormal(i)) {
                 const Vector3 moved(x * normal->x + y * normal->y + z * normal->z);
                 if (CheckFinite::IsFinite(moved) && glm::dot(moved, moved) >= 1e-10f)
                     normals[place(i)] = PackNormal(moved);
             }
-        result._normals = SharedArray<std::uint32_t>(normals);
+        result._normals = SharedArray<uint32_t>(normals);
     }
     return result;
 }
@@ -208,7 +208,7 @@ void FaceDefinition::TransformFaceEdge(const Matrix4x4d& transform, const Matrix
                 return marked < 0 ? -std::abs(corner) : std::abs(corner);
             };
             auto& corners = custom_mesh->triangles;
-            for (std::size_t i = 0; i + 2 < corners.size(); i += 3) {
+            for (size_t i = 0; i + 2 < corners.size(); i += 3) {
                 const int t0 = corners[i], t1 = corners[i + 1], t2 = corners[i + 2];
                 corners[i] = with_sign_of(t2, t1);
                 corners[i + 1] = with_sign_of(t1, t0);

@@ -23,7 +23,7 @@ public:
     // Edge i runs from corner i to the next one. Copies have their arrays in common.
     class Loop {
     public:
-        enum EdgeFlag : std::uint16_t {
+        enum EdgeFlag : uint16_t {
             EDGE_NOT_DRAWN = 1,  // hidden or soft
             EDGE_SMOOTH = 2,     // normals are shared across it
             EDGE_CURVE = 4,      // part of an arc, circle or polyline
@@ -35,43 +35,43 @@ public:
         // Without flags they are all 0, without normals no corner has one. Otherwise there must be
         // one for each vertex: std::invalid_argument.
         explicit Loop(std::span<const Vector3d> vertices,
-                      std::span<const std::uint16_t> edges_hidden = {},
-                      std::span<const std::uint32_t> normals = {});
+                      std::span<const uint16_t> edges_hidden = {},
+                      std::span<const uint32_t> normals = {});
         static Loop LoopWithUpdatedHiddenFlags(const Loop& source,
-                                               std::span<const std::uint16_t> new_hidden_flags);
+                                               std::span<const uint16_t> new_hidden_flags);
 
         int Length() const { return static_cast<int>(_vertices.size()); }
-        const Vector3d& operator[](std::size_t i) const { return _vertices[i]; }
+        const Vector3d& operator[](size_t i) const { return _vertices[i]; }
         std::span<const Vector3d> Vertices() const { return _vertices.All(); }
         const Vector3d* begin() const { return _vertices.begin(); }
         const Vector3d* end() const { return _vertices.end(); }
 
-        int EdgeFlags(std::size_t i) const { return _edges_hidden ? _edges_hidden[i] : 0; }
-        bool EdgeHidden(std::size_t i) const { return EdgeFlags(i) & EDGE_NOT_DRAWN; }
-        bool EdgeSmooth(std::size_t i) const { return EdgeFlags(i) & EDGE_SMOOTH; }
-        bool EdgePartOfCurve(std::size_t i) const { return EdgeFlags(i) & EDGE_CURVE; }
-        bool EdgeNoProfile(std::size_t i) const { return EdgeFlags(i) & EDGE_NO_PROFILE; }
+        int EdgeFlags(size_t i) const { return _edges_hidden ? _edges_hidden[i] : 0; }
+        bool EdgeHidden(size_t i) const { return EdgeFlags(i) & EDGE_NOT_DRAWN; }
+        bool EdgeSmooth(size_t i) const { return EdgeFlags(i) & EDGE_SMOOTH; }
+        bool EdgePartOfCurve(size_t i) const { return EdgeFlags(i) & EDGE_CURVE; }
+        bool EdgeNoProfile(size_t i) const { return EdgeFlags(i) & EDGE_NO_PROFILE; }
         // 0: drawn; 1: not drawn, but may be an outline; 9: neither
-        int EdgeDrawnAndProfileFlags(std::size_t i) const
+        int EdgeDrawnAndProfileFlags(size_t i) const
         {
             return EdgeFlags(i) & (EDGE_NOT_DRAWN | EDGE_NO_PROFILE);
         }
-        int EdgeMaterialColorIndex(std::size_t i) const { return EdgeFlags(i) >> EDGE_COLOR_SHIFT; }
-        static void FlagsRemoveBits(std::uint16_t& flag, int remove)
+        int EdgeMaterialColorIndex(size_t i) const { return EdgeFlags(i) >> EDGE_COLOR_SHIFT; }
+        static void FlagsRemoveBits(uint16_t& flag, int remove)
         {
-            flag = static_cast<std::uint16_t>(flag & ~remove);
+            flag = static_cast<uint16_t>(flag & ~remove);
         }
-        std::vector<std::uint16_t> EdgeFlagsCopy() const; // all 0 when there are none
+        std::vector<uint16_t> EdgeFlagsCopy() const; // all 0 when there are none
         bool HasCustomEdgeFlags() const { return static_cast<bool>(_edges_hidden); }
 
         bool HasCustomNormals() const { return static_cast<bool>(_normals); }
-        std::uint32_t PackedNormal(std::size_t i) const { return _normals[i]; } // 0: none
-        std::optional<engine::Vector3> CustomNormal(std::size_t i) const;
+        uint32_t PackedNormal(size_t i) const { return _normals[i]; } // 0: none
+        std::optional<engine::Vector3> CustomNormal(size_t i) const;
         // A direction in 32 bits; never 0, whatever the direction.
-        static std::uint32_t PackNormal(engine::Vector3 normal);
-        static engine::Vector3 NonZeroUnpackNormal(std::uint32_t packed_normal);
+        static uint32_t PackNormal(engine::Vector3 normal);
+        static engine::Vector3 NonZeroUnpackNormal(uint32_t packed_normal);
         // Imported meshes bring normals that are packed already, but without their mark.
-        static std::uint32_t ImportPackedNormalFromRhino(std::uint32_t packed_normal)
+        static uint32_t ImportPackedNormalFromRhino(uint32_t packed_normal)
         {
             return packed_normal | 1u << NORMAL_TAG_SHIFT;
         }
@@ -79,7 +79,7 @@ public:
         // In the order of edges: the closing one first.
         void ForEachEdge(OnEdge callback, bool ignore_hidden_edges) const;
         std::vector<SymEdge> EnumEdges() const;
-        bool IsFlatAngle(std::size_t i) const; // the loop runs straight on at this corner
+        bool IsFlatAngle(size_t i) const; // the loop runs straight on at this corner
 
         // `reverse` turns the loop round, as a mirroring transform must; each flag stays with its
         // edge and each normal with its corner.
@@ -95,8 +95,8 @@ public:
         static constexpr int _abs_total = 16380;
 
         SharedArray<Vector3d> _vertices;
-        SharedArray<std::uint16_t> _edges_hidden;
-        SharedArray<std::uint32_t> _normals;
+        SharedArray<uint16_t> _edges_hidden;
+        SharedArray<uint32_t> _normals;
     };
 
     // The triangles of an imported face; they replace its loops for drawing and inside tests.
@@ -119,7 +119,7 @@ public:
     std::unique_ptr<CustomMesh> custom_mesh;
     // Renewed whenever the corners move in place: whoever caches what it made of them asks for it.
     IdentityToken shape = IdentityToken::New();
-    std::uint8_t hs_face_zshift = 0; // depth offset in the renderer; 0: the placed group's
+    uint8_t hs_face_zshift = 0; // depth offset in the renderer; 0: the placed group's
 
     FaceDefinition(int entity_id, Loop loop, std::vector<Loop> holes, AffineSpace::Plane plane,
                    std::shared_ptr<SourceMaterial> mat1, std::shared_ptr<SourceMaterial> mat2);

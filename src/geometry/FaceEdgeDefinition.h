@@ -77,7 +77,7 @@ void FaceEdgeDefinition::ForEachVertexAndEdge(OnVertexValue&& on_vertex,
             return;
         const auto first = on_vertex(points[0]);
         auto previous = first;
-        for (std::size_t j = 1; j < points.size(); j++) {
+        for (size_t j = 1; j < points.size(); j++) {
             auto value = on_vertex(points[j]);
             on_edge(points[j - 1], previous, points[j], value);
             previous = std::move(value);

@@ -14,8 +14,8 @@ namespace {
 template <class F>
 bool EachEdge(const Loop& loop, F&& callback)
 {
-    const std::size_t length = loop.Length();
-    for (std::size_t i = 0, start = length - 1; i < length; start = i++)
+    const size_t length = loop.Length();
+    for (size_t i = 0, start = length - 1; i < length; start = i++)
         if (!callback(start, loop[start], loop[i]))
             return false;
     return true;
@@ -52,7 +52,7 @@ float Cross(Vector2 a, Vector2 b)
 
 void Loop::ForEachEdge(OnEdge callback, bool ignore_hidden_edges) const
 {
-    EachEdge(*this, [&](std::size_t i, const Vector3d& start, const Vector3d& end) {
+    EachEdge(*this, [&](size_t i, const Vector3d& start, const Vector3d& end) {
         if (!ignore_hidden_edges || !EdgeHidden(i))
             callback({start, end});
         return true;
@@ -66,9 +66,9 @@ std::vector<SymEdge> Loop::EnumEdges() const
     return edges;
 }
 
-bool Loop::IsFlatAngle(std::size_t i) const
+bool Loop::IsFlatAngle(size_t i) const
 {
-    const std::size_t length = _vertices.size();
+    const size_t length = _vertices.size();
     const Vector3d& previous = _vertices[i == 0 ? length - 1 : i - 1];
     const Vector3d& current = _vertices[i];
     const Vector3d& next = _vertices[i == length - 1 ? 0 : i + 1];
@@ -105,7 +105,7 @@ std::vector<SymEdge> FaceDefinition::EnumEdges(bool ignore_hidden_edges) const
 std::vector<SymEdge> FaceDefinition::EnumHiddenEdges() const
 {
     std::vector<SymEdge> edges;
-    EachEdge(*this, [&](const Loop& loop, std::size_t i, auto& start, auto& end) {
+    EachEdge(*this, [&](const Loop& loop, size_t i, auto& start, auto& end) {
         if (loop.EdgeHidden(i))
             edges.push_back({start, end});
         return true;
@@ -117,8 +117,8 @@ std::vector<FaceDefinition::VertexTriplet> FaceDefinition::EnumBiDirVertexTriple
 {
     std::vector<VertexTriplet> triplets;
     ForEachLoop([&](const Loop& loop) {
-        const std::size_t length = loop.Length();
-        for (std::size_t i = 0; i < length; i++) {
+        const size_t length = loop.Length();
+        for (size_t i = 0; i < length; i++) {
             const Vector3d &a = loop[(i + length - 2) % length],
                            &b = loop[(i + length - 1) % length];
             triplets.push_back({a, b, loop[i]});
@@ -149,7 +149,7 @@ bool FaceDefinition::ContainsVertex(const BBox& bbox) const
 int FaceDefinition::ContainsEdgeOrientation(const SymEdge& edge) const
 {
     int found = 0;
-    EachEdge(*this, [&](const Loop&, std::size_t, auto& start, auto& end) {
+    EachEdge(*this, [&](const Loop&, size_t, auto& start, auto& end) {
         found = Orientation(edge, start, end);
         return found == 0;
     });
@@ -159,7 +159,7 @@ int FaceDefinition::ContainsEdgeOrientation(const SymEdge& edge) const
 int FaceDefinition::ContainsHiddenEdgeOrientation(const SymEdge& edge) const
 {
     int found = 0;
-    EachEdge(*this, [&](const Loop& loop, std::size_t i, auto& start, auto& end) {
+    EachEdge(*this, [&](const Loop& loop, size_t i, auto& start, auto& end) {
         found = loop.EdgeHidden(i) ? Orientation(edge, start, end) : 0;
         return found == 0;
     });
@@ -168,14 +168,14 @@ int FaceDefinition::ContainsHiddenEdgeOrientation(const SymEdge& edge) const
 
 bool FaceDefinition::ContainsApproxEdge(const SymEdge& edge) const
 {
-    return !EachEdge(*this, [&](const Loop&, std::size_t, auto& start, auto& end) {
+    return !EachEdge(*this, [&](const Loop&, size_t, auto& start, auto& end) {
         return !EndsWithin({start, end}, edge, POINT_EPSILON2);
     });
 }
 
 bool FaceDefinition::ContainsApproxExtensionOfEdge(const SymEdge& edge) const
 {
-    return !EachEdge(*this, [&](const Loop&, std::size_t, auto& start, auto& end) {
+    return !EachEdge(*this, [&](const Loop&, size_t, auto& start, auto& end) {
         return !IsPieceOf(edge, {start, end});
     });
 }
@@ -183,7 +183,7 @@ bool FaceDefinition::ContainsApproxExtensionOfEdge(const SymEdge& edge) const
 bool FaceDefinition::EdgeIsPartOfCurve(const SymEdge& edge) const
 {
     bool curve = false;
-    EachEdge(*this, [&](const Loop& loop, std::size_t i, auto& start, auto& end) {
+    EachEdge(*this, [&](const Loop& loop, size_t i, auto& start, auto& end) {
         if (!loop.HasCustomEdgeFlags() || !Orientation(edge, start, end))
             return true;
         curve = loop.EdgePartOfCurve(i);
@@ -195,7 +195,7 @@ bool FaceDefinition::EdgeIsPartOfCurve(const SymEdge& edge) const
 bool FaceDefinition::EdgeIsSmooth(const SymEdge& edge) const
 {
     bool smooth = false;
-    EachEdge(*this, [&](const Loop& loop, std::size_t i, auto& start, auto& end) {
+    EachEdge(*this, [&](const Loop& loop, size_t i, auto& start, auto& end) {
         if (!loop.HasCustomNormals() || !Orientation(edge, start, end))
             return true;
         smooth = loop.EdgeSmooth(i);
@@ -206,8 +206,8 @@ bool FaceDefinition::EdgeIsSmooth(const SymEdge& edge) const
 
 bool FaceDefinition::AnyEdgeIsHidden() const
 {
-    return !EachEdge(
-        *this, [](const Loop& loop, std::size_t i, auto&, auto&) { return !loop.EdgeHidden(i); });
+    return !EachEdge(*this,
+                     [](const Loop& loop, size_t i, auto&, auto&) { return !loop.EdgeHidden(i); });
 }
 
 bool FaceDefinition::ContainsHiddenEdge(const std::optional<SymEdge>& edge) const
@@ -250,10 +250,10 @@ bool FaceDefinition::PointInsideCustomMesh(Vector3 point) const
 {
     const Vector2 p = ReduceOnPlane(point);
     auto& corners = custom_mesh->triangles;
-    auto from_point = [&](std::size_t corner) {
+    auto from_point = [&](size_t corner) {
         return ReduceOnPlane(custom_mesh->points[std::abs(corners[corner]) - 1]) - p;
     };
-    for (std::size_t i = corners.size() / 3; i-- > 0;) {
+    for (size_t i = corners.size() / 3; i-- > 0;) {
         const Vector2 p0 = from_point(3 * i), p1 = from_point(3 * i + 1),
                       p2 = from_point(3 * i + 2);
         const float d = Cross(p0, p1), e = Cross(p2, p0);
@@ -300,7 +300,7 @@ bool FaceDefinition::IsSemiregularPolygon() const
 double FaceDefinition::LoopLocalArea(const Loop& loop, const Vector3d& ox, const Vector3d& oy)
 {
     double sum = 0;
-    EachEdge(loop, [&](std::size_t, const Vector3d& a, const Vector3d& b) {
+    EachEdge(loop, [&](size_t, const Vector3d& a, const Vector3d& b) {
         sum += (Vector3d::Dot(a, ox) - Vector3d::Dot(b, ox)) *
                (Vector3d::Dot(a, oy) + Vector3d::Dot(b, oy));
         return true;

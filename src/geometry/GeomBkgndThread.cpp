@@ -261,7 +261,7 @@ void GeomBkgndThread::EmitModelStats()
 
 // ── Materials ──
 
-std::uint8_t GeomBkgndThread::Th_GetEdgeColorIndex(const std::shared_ptr<SourceMaterial>& srcmat)
+uint8_t GeomBkgndThread::Th_GetEdgeColorIndex(const std::shared_ptr<SourceMaterial>& srcmat)
 {
     return state->edge_colors.Get(srcmat);
 }

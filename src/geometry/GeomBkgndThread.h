@@ -82,8 +82,8 @@ public:
     void RUnhideAll();
     void FlushPendingBVHTreeRemoves(); // any thread
     // The whole subtree goes from one animation number to another.
-    void RSetAnimation(std::shared_ptr<GroupGeometry> root_ggeom, std::uint8_t old_anim,
-                       std::uint8_t new_anim);
+    void RSetAnimation(std::shared_ptr<GroupGeometry> root_ggeom, uint8_t old_anim,
+                       uint8_t new_anim);
     void RCancelAnimations(int old_anim);
     // Copies faces and edges into a mesh of their own: sub-mesh 0 triangles, 1 lines. The action
     // runs on the main thread just before, also when the copying failed or the holder is gone.
@@ -108,7 +108,7 @@ public:
 
     // ── Geometry thread, for the renderer's feed and the local editing engine ──
 
-    std::uint8_t Th_GetEdgeColorIndex(const std::shared_ptr<SourceMaterial>& srcmat);
+    uint8_t Th_GetEdgeColorIndex(const std::shared_ptr<SourceMaterial>& srcmat);
     unsigned counter_ggeoms = 0; // for choosing depth offsets
 
     // Both take the write lock themselves; call them from RWaitForSync.

@@ -44,6 +44,6 @@ struct GeomBkgndThread::State {
     std::minstd_rand random_counter_meshes{1};
 
     // Since the model began.
-    std::atomic<std::int64_t> stat_fgeoms = 0, stat_egeoms = 0, stat_ggeoms = 0;
-    std::atomic<std::int64_t> stat_gdefs = 0, stat_fdefs = 0, stat_edefs = 0, stat_gdefbytes = 0;
+    std::atomic<int64_t> stat_fgeoms = 0, stat_egeoms = 0, stat_ggeoms = 0;
+    std::atomic<int64_t> stat_gdefs = 0, stat_fdefs = 0, stat_edefs = 0, stat_gdefbytes = 0;
 };

@@ -226,7 +226,7 @@ void Geometry::Th_ClearGeometry()
             Th_RemoveComponentDefinitionId(*cdef->cdef_id);
 }
 
-void Geometry::Th_SetCDefFlags(ComponentDefinition& cdef, std::uint8_t value)
+void Geometry::Th_SetCDefFlags(ComponentDefinition& cdef, uint8_t value)
 {
     cdef.cdef_flags = value;
     if (!cdef.cdef_id)

@@ -207,7 +207,7 @@ public:
     // Also those that only an undo step holds. They come back as they are.
     OrderedSet<std::shared_ptr<ComponentDefinition>> Th_EnumLivingComponentDefinitions() const;
     void Th_ClearGeometry();
-    void Th_SetCDefFlags(ComponentDefinition& cdef, std::uint8_t value);
+    void Th_SetCDefFlags(ComponentDefinition& cdef, uint8_t value);
     void Th_ChangeCurrentGroup(const std::shared_ptr<GroupGeometry>& new_ggeom);
 
 private:

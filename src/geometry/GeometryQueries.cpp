@@ -138,21 +138,21 @@ public:
 
 private:
     // Each part has its middle point in the middle, and lies on both sides of it along one axis.
-    void Sort(std::size_t first, std::size_t end, int axis)
+    void Sort(size_t first, size_t end, int axis)
     {
         if (end - first < 2)
             return;
-        const std::size_t middle = (first + end) / 2;
+        const size_t middle = (first + end) / 2;
         std::nth_element(points.begin() + first, points.begin() + middle, points.begin() + end,
                          [axis](const Vector3& a, const Vector3& b) { return a[axis] < b[axis]; });
         Sort(first, middle, (axis + 1) % 3);
         Sort(middle + 1, end, (axis + 1) % 3);
     }
-    bool AnyIn(const BBox& box, std::size_t first, std::size_t end, int axis) const
+    bool AnyIn(const BBox& box, size_t first, size_t end, int axis) const
     {
         if (first == end)
             return false;
-        const std::size_t middle = (first + end) / 2;
+        const size_t middle = (first + end) / 2;
         const PointFamily point(points[middle], epsilon);
         return box.TouchesAll(point) ||
                (box.min[axis] <= point.min_plus_epsilon[axis] &&

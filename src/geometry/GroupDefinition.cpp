@@ -6,7 +6,7 @@
 
 DynCompAttrs::DynCompAttrs(std::vector<std::string> given) : attrs(std::move(given))
 {
-    for (std::size_t i = 1; i < attrs.size(); i += 2)
+    for (size_t i = 1; i < attrs.size(); i += 2)
         if (!attrs[i - 1].starts_with('*'))
             attrs_dict[attrs[i - 1]] = attrs[i];
 }
@@ -86,7 +86,7 @@ std::vector<GroupDefinition::DynBox> GroupDefinition::EnumStarredDynComp() const
         return std::min(key.find_first_not_of('*'), key.size());
     };
     bool in_box = false;
-    for (std::size_t i = 0; i + 1 < attrs.size(); i += 2) {
+    for (size_t i = 0; i + 1 < attrs.size(); i += 2) {
         const std::string &key = attrs[i], &value = attrs[i + 1];
         if (!key.starts_with("**")) {
             in_box = false;

@@ -30,7 +30,7 @@ struct GroupPath {
 
 class GroupGeometry : public std::enable_shared_from_this<GroupGeometry> {
 public:
-    enum class Visibility : std::uint8_t {
+    enum class Visibility : uint8_t {
         Regular = 0,   // inside the opened group
         Hidden = 1,    // not drawn; has no faces and edges
         Alternate = 2, // outside the opened group, drawn in the pale look
@@ -53,9 +53,9 @@ public:
     std::shared_ptr<const GroupPath> path; // none: the model itself
     std::atomic<Visibility> visibility = Visibility::Regular;
     // Number of the animation that moves it in the renderer; 0 and 1: none, casting shadows or not.
-    std::atomic<std::uint8_t> hs_anim = 0;
-    unsigned seen_by_walk = 0;  // scratch of the geometry thread
-    std::uint8_t hs_zshift = 0; // depth offset; 0: not chosen yet. Belongs to the feed
+    std::atomic<uint8_t> hs_anim = 0;
+    unsigned seen_by_walk = 0; // scratch of the geometry thread
+    uint8_t hs_zshift = 0;     // depth offset; 0: not chosen yet. Belongs to the feed
 
     GroupGeometry(std::weak_ptr<Geometry> geometry, std::shared_ptr<GroupDefinition> gdef,
                   const Matrix4x4d& matrix, std::shared_ptr<SourceMaterial> material,
@@ -128,6 +128,6 @@ private:
     float angle = 0;
     std::atomic<bool> has_rendered = false;
     int rendered_geometries_profile = 0;
-    std::size_t place_in_rendered_groups = 0;
+    size_t place_in_rendered_groups = 0;
     Published<Rendered> rendered;
 };

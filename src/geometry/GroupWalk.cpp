@@ -92,7 +92,7 @@ void GroupWalk::ClearAll()
 // and must not be left marked: a mark stops later ones on their way up.
 void GroupWalk::SettleWaiting()
 {
-    for (std::size_t i = 0; i < parked.size(); i++) { // grows on the way
+    for (size_t i = 0; i < parked.size(); i++) { // grows on the way
         const Group ggeom = parked[i];
         auto& cdef = *ggeom->gdef->cdef;
         if (!cdef.rendered_groups.Contains(*ggeom))
@@ -196,9 +196,9 @@ void GroupWalk::ShowLayers(std::vector<bool> visible_layers)
 // ── Walk ──
 
 // Groups may double with each level: then a few lines of a model place more than any machine holds.
-void GroupWalk::MakeRoomFor(std::size_t things)
+void GroupWalk::MakeRoomFor(size_t things)
 {
-    constexpr std::size_t MANY = 20'000; // take up to 50 MB
+    constexpr size_t MANY = 20'000; // take up to 50 MB
     placed += things;
     if (placed < MANY)
         return;
@@ -266,7 +266,7 @@ void GroupWalk::UpdateRendered(const Group& ggeom, Visibility visibility)
     auto geoms = std::make_shared<AbstractGeometryList>();
     ReserveLarge(*geoms, definitions.size());
     geoms->resize(definitions.size());
-    std::size_t start = 0;
+    size_t start = 0;
     std::optional<AbstractGeometryList> changed; // came or went; none: all
 
     if (auto old = ggeom->Th_RenderedGeometries(); old.geometries) {
@@ -277,7 +277,7 @@ void GroupWalk::UpdateRendered(const Group& ggeom, Visibility visibility)
             AbstractGeometryList removed;
             auto next = change->second.removes.begin();
             const auto end = change->second.removes.end();
-            for (std::size_t i = 0; i < old.geometries->size(); i++)
+            for (size_t i = 0; i < old.geometries->size(); i++)
                 if (next != end && *next == static_cast<int>(i)) {
                     removed.push_back((*old.geometries)[i]);
                     ++next;
@@ -441,7 +441,7 @@ void GroupWalk::ShowOutlines(bool on)
     feed.Th_FlushEdgesProfiles();
 }
 
-void GroupWalk::SetGroupAnim(GroupGeometry& ggeom, std::uint8_t new_anim)
+void GroupWalk::SetGroupAnim(GroupGeometry& ggeom, uint8_t new_anim)
 {
     ggeom.hs_anim = new_anim;
     for (auto& geom : *ggeom.RenderedGeometries())
@@ -495,7 +495,7 @@ void GroupWalk::RemoveGroupGeometry(GroupGeometry& ggeom)
 void GroupWalk::RemoveGroupGeometryRecursively(const Group& ggeom)
 {
     std::vector<Group> leaving{ggeom};
-    for (std::size_t i = 0; i < leaving.size(); i++) {
+    for (size_t i = 0; i < leaving.size(); i++) {
         auto children = std::exchange(leaving[i]->children, {});
         std::move(children.begin(), children.end(), std::back_inserter(leaving));
     }

@@ -67,7 +67,7 @@ public:
     // Turns a component about its upright axis, and takes the turn back from what lies inside.
     void UpdateOrientationAngleRec(const Group& ggeom, float angle);
     void ResetOrientations(const ComponentDefinition& cdef);
-    void SetGroupAnim(GroupGeometry& ggeom, std::uint8_t new_anim);
+    void SetGroupAnim(GroupGeometry& ggeom, uint8_t new_anim);
     void BuildEdgesProfile(GroupGeometry& ggeom); // if outlines are on
     void ShowOutlines(bool on);
 
@@ -78,7 +78,7 @@ private:
     void SettleWaiting();
     void Show();
 
-    void MakeRoomFor(std::size_t things);
+    void MakeRoomFor(size_t things);
     void MarkNeedsUpdate(Group ggeom);
     void WalkPending();
     void UpdateGroupGeomFromCDef(const Group& ggeom, Visibility visibility);
@@ -109,11 +109,11 @@ private:
     IModelFeed& feed;
     SpatialIndexThread& index;
 
-    std::size_t placed = 0; // groups, faces and edges, since there was memory for more
+    size_t placed = 0; // groups, faces and edges, since there was memory for more
     unsigned walks_up = 0;
-    std::uint64_t kept_before_walk_up = 0; // ComponentDefinition::TimesKept
-    std::vector<Group> pending_walk;       // a stack
-    std::vector<Group> parked;             // wait for content that was announced
+    uint64_t kept_before_walk_up = 0; // ComponentDefinition::TimesKept
+    std::vector<Group> pending_walk;  // a stack
+    std::vector<Group> parked;        // wait for content that was announced
     IdentityToken cookie_wait_for_data = IdentityToken::New();
     IdentityToken cookie_got_data = IdentityToken::New();
     std::unordered_map<Definition, bool> components_updated; // in this cycle; true: incrementally

@@ -49,7 +49,7 @@ public:
 
 class HSMaterial {
 public:
-    enum EFlags : std::uint8_t {
+    enum EFlags : uint8_t {
         UseTexcoordQ = 1,
         Transparent = 2,
         HasTexture = 4,
@@ -65,14 +65,14 @@ public:
     }
     HSMaterial(engine::Color color, unsigned flags, std::shared_ptr<HSTexture> texture,
                engine::Vector2 uniform_rough_metal)
-        : flags(std::uint8_t(flags | AutomaticFlags(color, texture.get()))),
-          texture(std::move(texture)), color(color), uniform_rough_metal(uniform_rough_metal)
+        : flags(uint8_t(flags | AutomaticFlags(color, texture.get()))), texture(std::move(texture)),
+          color(color), uniform_rough_metal(uniform_rough_metal)
     {
     }
     HSMaterial(const HSMaterial&) = delete;
     HSMaterial& operator=(const HSMaterial&) = delete;
 
-    const std::uint8_t flags; // EFlags
+    const uint8_t flags; // EFlags
     const std::shared_ptr<HSTexture> texture;
     engine::Color color;
     engine::Vector2 uniform_rough_metal; // roughness, metalness

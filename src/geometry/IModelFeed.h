@@ -27,7 +27,7 @@ public:
     // Makes the leaf of each definition from `start` on, with its box and its name in the renderer.
     // `rendered` is as long as `definitions`. What can't be drawn leaves its slot empty.
     virtual void MakeGeometries(AbstractGeometryList& rendered, const FaceEdgeList& definitions,
-                                std::size_t start) = 0;
+                                size_t start) = 0;
     // Draws a face again that was removed from the renderer. False: it can't be drawn.
     virtual bool FillFaceMesh(FaceGeometry& face_geom) = 0;
 
@@ -47,7 +47,7 @@ public:
     virtual void Th_Remove(DrawnName name) = 0;
     virtual void Th_HideTemporarily(DrawnName name) = 0;
     virtual void Th_UnhideAll() = 0;
-    virtual void Th_SetAnimation(DrawnName name, std::uint8_t anim) = 0;
+    virtual void Th_SetAnimation(DrawnName name, uint8_t anim) = 0;
     virtual void Th_ExtractMeshMinimal(std::span<const DrawnName> names,
                                        std::vector<engine::Vector3>& vertices,
                                        std::vector<int>& triangles, std::vector<int>& stems) = 0;
@@ -78,7 +78,7 @@ public:
     // One of the 240 colours for edges, 2 to 241.
     virtual void Th_SetEdgeColorByIndex(int index, engine::Color color) = 0;
     // A depth offset for faces that may lie in one plane with others, from any number.
-    virtual std::uint8_t GuessZShifts(std::uint32_t random) const = 0; // any thread
+    virtual uint8_t GuessZShifts(uint32_t random) const = 0; // any thread
 
     // ── Settings, main thread ──
 

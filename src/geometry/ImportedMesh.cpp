@@ -29,8 +29,8 @@ ImportedMesh::ImportedMesh(const QEntity& qent, MaterialOfIndex material) : qent
         return;
     vertex_count = qent.ExtractRawInt(offset);
     first_vertex = offset + 4;
-    const std::int64_t bytes_left = std::int64_t{qent.num_entries} * 8 - first_vertex - 8;
-    if (vertex_count < 0 || std::int64_t{vertex_count} * vertex_size > bytes_left)
+    const int64_t bytes_left = int64_t{qent.num_entries} * 8 - first_vertex - 8;
+    if (vertex_count < 0 || int64_t{vertex_count} * vertex_size > bytes_left)
         throw engine::BadRecord("a mesh has fewer vertices than it says");
     const int materials = Offset(vertex_count);
     front = material(qent.ExtractRawInt(materials));
@@ -64,8 +64,8 @@ void ImportedMesh::ForEachTriangle(
         if (!CheckFinite::IsFinite(n))
             continue;
 
-        std::array<std::uint16_t, 3> flags;
-        std::array<std::uint32_t, 3> normals;
+        std::array<uint16_t, 3> flags;
+        std::array<uint32_t, 3> normals;
         for (int i = 0; i < 3; i++) {
             const int vertex = Offset(first + i);
             const bool drawn = edge >= 0 && qent.ExtractRawByte(vertex + edge) & 1;
@@ -77,8 +77,7 @@ void ImportedMesh::ForEachTriangle(
         auto face = std::make_shared<FaceDefinition>(
             qent.id,
             Loop(corners, flags,
-                 normal >= 0 ? std::span<const std::uint32_t>(normals)
-                             : std::span<const std::uint32_t>()),
+                 normal >= 0 ? std::span<const uint32_t>(normals) : std::span<const uint32_t>()),
             std::vector<Loop>(), AffineSpace::Plane::FromPointAndNormal(a, n), front, back);
 
         if (texcoords >= 0) {

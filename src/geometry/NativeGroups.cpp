@@ -151,13 +151,13 @@ void GroupWalk::ChangeNativeOpenedGroup(const Group& new_ggeom)
         return;
 
     // The way begins below the group that is open on the desktop; what is open already stays.
-    const std::size_t outside = PathIds(*FindTopActiveSketchupGroupGeometry()).size();
-    std::size_t stays = 0;
+    const size_t outside = PathIds(*FindTopActiveSketchupGroupGeometry()).size();
+    size_t stays = 0;
     while (stays < native_groups.size() && outside + stays < way.size() &&
            native_groups[stays] == way[outside + stays])
         stays++;
     Matrix4x4d placement = Matrix4x4d::identity;
-    for (std::size_t i = outside + stays; i < way.size(); i++) {
+    for (size_t i = outside + stays; i < way.size(); i++) {
         placement = placement * way[i]->gdef->original_matrix;
         if (!CheckFinite::IsFinite(Matrix4x4d::Inverse(placement)))
             throw std::runtime_error("Th_PreOpenGroup() call failed: group " +
@@ -166,12 +166,12 @@ void GroupWalk::ChangeNativeOpenedGroup(const Group& new_ggeom)
 
     ClearAll();
     NewCookies();
-    for (std::size_t i = outside + stays; i < way.size(); i++)
+    for (size_t i = outside + stays; i < way.size(); i++)
         ResetOrientations(*way[i]->gdef->cdef);
     ComponentDefinition::NativeCache cache;
     while (native_groups.size() > stays)
         PreCloseInnermost(cache);
-    for (std::size_t i = outside + stays; i < way.size(); i++)
+    for (size_t i = outside + stays; i < way.size(); i++)
         PreOpenGroup(way[i], cache, false);
     OpenCloseGroup(target);
     Show();
@@ -200,7 +200,7 @@ void GroupWalk::FixNativeOpenGroupIfMissing()
         PreCloseInnermost(cache);
     Group opened = base;
     if (outside.size() <= ids.size() && std::equal(outside.begin(), outside.end(), ids.begin()))
-        for (std::size_t i = outside.size(); i < ids.size(); i++) {
+        for (size_t i = outside.size(); i < ids.size(); i++) {
             auto next = ChildWithId(*opened, ids[i]);
             if (!next || !PreOpenGroup(next, cache, true))
                 break;

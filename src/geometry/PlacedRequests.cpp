@@ -41,14 +41,14 @@ void GeomBkgndThread::Th_RemoveAndRecreate()
     auto& feed = *geometry.huge_sketch;
     std::vector<std::shared_ptr<ComponentDefinition>> all{geometry.topggeom->gdef->cdef};
     std::unordered_set<const ComponentDefinition*> seen{all[0].get()};
-    for (std::size_t i = 0; i < all.size(); i++) {
+    for (size_t i = 0; i < all.size(); i++) {
         for (auto& ggeom : all[i]->rendered_groups.All()) {
             std::unique_ptr<IGroupFeed> group_feed;
             const auto rendered = ggeom->Th_RenderedGeometries();
             if (!rendered.geometries)
                 continue;
             std::shared_ptr<AbstractGeometryList> without_refused;
-            for (std::size_t g = 0; g < rendered.geometries->size(); g++) {
+            for (size_t g = 0; g < rendered.geometries->size(); g++) {
                 auto& geom = (*rendered.geometries)[g];
                 if (!geom || !geom->drawn_name ||
                     !feed.Th_RemoveFaceIfReplacedMaterial(geom->drawn_name))
@@ -123,7 +123,7 @@ bool CanAutoOrient(const GroupWalk& walk, const GroupGeometry& ggeom)
 
 void GeomBkgndThread::RReorientComponentInstances(Vector3 towards)
 {
-    static constexpr std::size_t AT_MOST = 50;
+    static constexpr size_t AT_MOST = 50;
     if (shutdown)
         return;
     auto access = geometry.TryReadAccess();
@@ -204,14 +204,14 @@ void GeomBkgndThread::FlushPendingBVHTreeRemoves()
 
 // ── Animation numbers ──
 
-void GeomBkgndThread::RSetAnimation(std::shared_ptr<GroupGeometry> root_ggeom,
-                                    std::uint8_t old_anim, std::uint8_t new_anim)
+void GeomBkgndThread::RSetAnimation(std::shared_ptr<GroupGeometry> root_ggeom, uint8_t old_anim,
+                                    uint8_t new_anim)
 {
     PushRequest(
         [this, root_ggeom, old_anim, new_anim] {
             auto& animated = state->animated_groups.at(new_anim);
             // 1 stands still as well, but casts no shadow.
-            auto matches = [&](std::uint8_t anim) {
+            auto matches = [&](uint8_t anim) {
                 return anim == old_anim || (old_anim == 0 && anim == 1);
             };
             std::vector<std::shared_ptr<GroupGeometry>> open{root_ggeom};
@@ -267,7 +267,7 @@ void GeomBkgndThread::RExtractToNewMesh(AbstractGeometryList geoms,
                 auto mesh = engine::Mesh::Create();
                 mesh->vertices = extracted->vertices;
                 auto indices = [](const std::vector<int>& list) {
-                    return std::vector<std::uint32_t>(list.begin(), list.end());
+                    return std::vector<uint32_t>(list.begin(), list.end());
                 };
                 mesh->sub_meshes = {{engine::Topology::Triangles, indices(extracted->triangles)},
                                     {engine::Topology::Lines, indices(extracted->stems)}};

@@ -6,8 +6,8 @@
 
 namespace {
 
-constexpr int MOST_READERS = 3;               // beside the threads for pictures, content and index
-constexpr std::size_t FAR_AHEAD = 32'000'000; // bytes: what is read takes about as much again
+constexpr int MOST_READERS = 3;          // beside the threads for pictures, content and index
+constexpr size_t FAR_AHEAD = 32'000'000; // bytes: what is read takes about as much again
 
 } // namespace
 

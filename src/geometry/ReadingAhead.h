@@ -41,6 +41,6 @@ private:
     std::mutex lock; // guards what follows, and what definitions don't show
     std::condition_variable_any changed;
     std::deque<std::shared_ptr<Definition>> waiting;
-    int readers = 0;            // they end when there is nothing to do
-    std::size_t bytes_read = 0; // of payloads that wait for their turn
+    int readers = 0;       // they end when there is nothing to do
+    size_t bytes_read = 0; // of payloads that wait for their turn
 };

@@ -4,7 +4,7 @@
 
 bool RenderedGroups::Contains(const GroupGeometry& ggeom) const
 {
-    const std::size_t place = ggeom.place_in_rendered_groups;
+    const size_t place = ggeom.place_in_rendered_groups;
     return place < places.size() && places[place].lock().get() == &ggeom;
 }
 

@@ -13,7 +13,7 @@ public:
     void Add(const std::shared_ptr<GroupGeometry>& ggeom); // nothing happens if it is in here
     void Remove(GroupGeometry& ggeom);                     // nor here, if it isn't
     void Clear();
-    std::size_t size() const { return count; }
+    size_t size() const { return count; }
     bool empty() const { return count == 0; }
     std::vector<std::shared_ptr<GroupGeometry>> All() const;
 
@@ -21,5 +21,5 @@ public:
 
 private:
     std::vector<std::weak_ptr<GroupGeometry>> places; // those left are expired
-    std::size_t count = 0;
+    size_t count = 0;
 };

@@ -42,29 +42,29 @@ public:
     }
 
     explicit operator bool() const { return block; }
-    std::size_t size() const { return block ? block->size : 0; }
+    size_t size() const { return block ? block->size : 0; }
     std::span<const T> All() const
     {
         return block ? std::span<const T>(Values(block), block->size) : std::span<const T>();
     }
-    const T& operator[](std::size_t i) const { return All()[i]; }
+    const T& operator[](size_t i) const { return All()[i]; }
     const T* begin() const { return All().data(); }
     const T* end() const { return begin() + size(); }
     bool operator==(const SharedArray&) const = default; // the same array, not equal values
 
 private:
     struct alignas(8) Block {
-        std::atomic<std::uint32_t> owners;
-        std::uint32_t size : 31, in_pieces : 1;
+        std::atomic<uint32_t> owners;
+        uint32_t size : 31, in_pieces : 1;
     };
-    static Block* Allocate(std::size_t size)
+    static Block* Allocate(size_t size)
     {
-        const std::size_t bytes = sizeof(Block) + size * sizeof(T);
+        const size_t bytes = sizeof(Block) + size * sizeof(T);
         const bool in_pieces = Pieces::Take(bytes);
         void* memory = in_pieces ? Pieces::Allocate(bytes) : std::malloc(bytes);
         if (!memory)
             throw std::bad_alloc();
-        return new (memory) Block{1, static_cast<std::uint32_t>(size), in_pieces};
+        return new (memory) Block{1, static_cast<uint32_t>(size), in_pieces};
     }
     static void Free(Block* block)
     {

@@ -4,7 +4,7 @@
 
 #include "core/HugePages.h"
 
-void SourceEdges::Resize(std::size_t new_count)
+void SourceEdges::Resize(size_t new_count)
 {
     edges = std::make_unique_for_overwrite<Place[]>(new_count);
     UseHugePages(edges.get(), new_count * sizeof(Place));
@@ -21,14 +21,14 @@ void SourceEdges::Index()
     auto [lowest, highest] = std::minmax_element(edges.get(), edges.get() + count,
                                                  [](auto& a, auto& b) { return a.id < b.id; });
     first_id = lowest->id;
-    const std::int64_t range = std::int64_t{highest->id} - first_id + 1;
-    if (range < std::int64_t(count) * 4 + 1024) {
+    const int64_t range = int64_t{highest->id} - first_id + 1;
+    if (range < int64_t(count) * 4 + 1024) {
         ReserveLarge(table, range);
         table.resize(range);
     }
 
-    std::size_t kept = 0;
-    for (std::size_t i = 0; i < count; i++) {
+    size_t kept = 0;
+    for (size_t i = 0; i < count; i++) {
         int& place = table.empty() ? scattered[edges[i].id] : table[edges[i].id - first_id];
         if (place == 0) {
             edges[kept] = edges[i];
@@ -41,11 +41,11 @@ void SourceEdges::Index()
     in_face = std::vector<std::atomic<bool>>(count);
 }
 
-const SourceEdges::Place* SourceEdges::Find(std::int64_t id) const
+const SourceEdges::Place* SourceEdges::Find(int64_t id) const
 {
     int place = 0;
     if (!table.empty()) {
-        if (id >= first_id && id - first_id < std::int64_t(table.size()))
+        if (id >= first_id && id - first_id < int64_t(table.size()))
             place = table[id - first_id];
     } else if (auto found = scattered.find(id); found != scattered.end()) {
         place = found->second;

@@ -14,15 +14,15 @@
 class SourceEdges {
 public:
     struct Place { // there are millions: what the edge looks like is read again in the stream
-        std::size_t rawpos;
+        size_t rawpos;
         int id;
         bool may_stand_alone;
     };
 
     // So many places, in the order of the stream. Each is set once, by any thread; none: it is left
     // out.
-    void Resize(std::size_t new_count);
-    void Set(std::size_t i, const std::optional<Place>& edge)
+    void Resize(size_t new_count);
+    void Set(size_t i, const std::optional<Place>& edge)
     {
         edges[i] = edge.value_or(Place{LEFT_OUT, 0, false});
     }
@@ -31,7 +31,7 @@ public:
 
     // ── After that, on any thread ──
 
-    const Place* Find(std::int64_t id) const; // null when missing
+    const Place* Find(int64_t id) const; // null when missing
     void UseInFace(const Place& edge)
     {
         in_face[&edge - edges.get()].store(true, std::memory_order_relaxed);
@@ -39,18 +39,18 @@ public:
     template <class F>
     void ForEachAlone(F see) const
     {
-        for (std::size_t i = 0; i < count; i++)
+        for (size_t i = 0; i < count; i++)
             if (edges[i].may_stand_alone && !in_face[i])
                 see(edges[i]);
     }
 
 private:
-    static constexpr std::size_t LEFT_OUT = std::numeric_limits<std::size_t>::max();
+    static constexpr size_t LEFT_OUT = std::numeric_limits<size_t>::max();
 
     std::unique_ptr<Place[]> edges; // not cleared, for there are millions
-    std::size_t count = 0;
+    size_t count = 0;
     std::vector<std::atomic<bool>> in_face; // by place in `edges`
-    std::int64_t first_id = 0;
+    int64_t first_id = 0;
     std::vector<int> table; // place in `edges` + 1, by id - first_id
-    std::unordered_map<std::int64_t, int> scattered;
+    std::unordered_map<int64_t, int> scattered;
 };

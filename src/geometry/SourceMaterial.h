@@ -69,10 +69,10 @@ public:
     std::function<void()> must_free_video; // stops and deletes this one's video
 
     // How often the geometry thread has used it.
-    std::atomic<std::uint64_t> usage_count = 0;
+    std::atomic<uint64_t> usage_count = 0;
     // The slot of edges in this colour, given by the geometry thread. 0: none is free.
-    static constexpr std::uint8_t EDGE_COLOR_INDEX_NOT_ASSIGNED = 1;
-    std::atomic<std::uint8_t> edge_color_index = EDGE_COLOR_INDEX_NOT_ASSIGNED;
+    static constexpr uint8_t EDGE_COLOR_INDEX_NOT_ASSIGNED = 1;
+    std::atomic<uint8_t> edge_color_index = EDGE_COLOR_INDEX_NOT_ASSIGNED;
     std::atomic<bool> material_was_freed = false; // left the table; its edge slot is free again
 
     // The renderer's materials for this one, replaced as a whole.

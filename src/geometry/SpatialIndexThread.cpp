@@ -15,8 +15,7 @@ void SpatialIndexThread::Start(std::shared_ptr<Geometry> owner, std::function<vo
                        });
 }
 
-void SpatialIndexThread::Insert(std::shared_ptr<const AbstractGeometryList> geoms,
-                                std::size_t start)
+void SpatialIndexThread::Insert(std::shared_ptr<const AbstractGeometryList> geoms, size_t start)
 {
     num_groups++;
     queue_bvhtree.Enqueue({Operation::Insert, std::move(geoms), start, {}});
@@ -108,9 +107,9 @@ void SpatialIndexThread::Th_RemoveScattered(AbstractGeometryList leaving)
 {
     if (leaving.empty())
         return;
-    std::size_t c = Random(leaving.size());
-    for (std::size_t i = leaving.size(); i > 0; i--) {
-        const std::size_t k = c % i;
+    size_t c = Random(leaving.size());
+    for (size_t i = leaving.size(); i > 0; i--) {
+        const size_t k = c % i;
         if (auto leaf = std::move(leaving[k])) {
             if (leaf->IsMarked())
                 bvh_tree.PendingRemoveObject(std::move(leaf));
@@ -122,7 +121,7 @@ void SpatialIndexThread::Th_RemoveScattered(AbstractGeometryList leaving)
     }
 }
 
-std::size_t SpatialIndexThread::Random(std::size_t limit)
+size_t SpatialIndexThread::Random(size_t limit)
 {
     random_state = random_state * 6364136223846793005u + 1442695040888963407u;
     return (random_state >> 33) % limit;

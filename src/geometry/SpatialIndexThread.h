@@ -24,7 +24,7 @@ public:
     // ── Any thread ──
 
     // Leaves from `start` on; empty slots are skipped.
-    void Insert(std::shared_ptr<const AbstractGeometryList> geoms, std::size_t start);
+    void Insert(std::shared_ptr<const AbstractGeometryList> geoms, size_t start);
     void Remove(AbstractGeometryList geoms); // marked ones stay until FlushPendingRemoves
     void FlushPendingRemoves();
     void CycleDone();                        // tells the loading screen
@@ -36,19 +36,19 @@ private:
     struct UpdateBVHTree {
         Operation operation;
         std::shared_ptr<const AbstractGeometryList> rendered_geoms; // to insert
-        std::size_t start = 0;
+        size_t start = 0;
         AbstractGeometryList leaving; // to remove
     };
     void Th_UpdateBVHTree();
     void Run(UpdateBVHTree record);
     void Th_AddBVHTree(UpdateBVHTree first);
     void Th_RemoveScattered(AbstractGeometryList leaving);
-    std::size_t Random(std::size_t limit);
+    size_t Random(size_t limit);
 
     Geometry& geometry;
     BVH& bvh_tree;
     TwoEndedQueue<UpdateBVHTree> queue_bvhtree;
     std::atomic<int> num_groups = 0; // queued in this cycle
     int num_groups_processed = 0;    // since the thread began
-    std::uint64_t random_state = 1;
+    uint64_t random_state = 1;
 };

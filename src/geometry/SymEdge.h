@@ -19,7 +19,7 @@ struct SymEdge {
 
 template <>
 struct std::hash<SymEdge> {
-    std::size_t operator()(const SymEdge& edge) const noexcept
+    size_t operator()(const SymEdge& edge) const noexcept
     {
         return std::hash<Vector3d>()(edge.v1) + std::hash<Vector3d>()(edge.v2);
     }

@@ -7,7 +7,7 @@
 
 class TextDefinition {
 public:
-    enum class Style : std::uint8_t { NoLeader = 0, NoArrow = 1, Dot = 2, Arrow = 3 };
+    enum class Style : uint8_t { NoLeader = 0, NoArrow = 1, Dot = 2, Arrow = 3 };
 
     int entity_id = 0;
     std::string text;

@@ -31,10 +31,10 @@ typename Sums::Total WithSubgroups(ComponentDefinition& cdef, Sums sums)
         const GroupDefinition* placed;
         ComponentDefinition::Subgroups::const_iterator next;
         Sum sum;
-        std::size_t cut_at; // the outermost level that was met again further down
+        size_t cut_at; // the outermost level that was met again further down
     };
     std::vector<Level> levels;
-    std::unordered_map<const ComponentDefinition*, std::size_t> depth_of;
+    std::unordered_map<const ComponentDefinition*, size_t> depth_of;
 
     // The total, if there is nothing to go through for it.
     auto enter = [&](ComponentDefinition& inner,

@@ -121,7 +121,7 @@ NativeTransform ExecuteOp::GetNativeGroupTransform(const Geometry::ReadAccess& r
     return identity;
 }
 
-// --- Blinking
+// ── Blinking ──
 
 void ExecuteOp::RemoveBlinkingGameObjects(int remove_id)
 {

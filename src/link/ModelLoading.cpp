@@ -126,7 +126,7 @@ void NetworkConn::FillLoadingSlots()
     });
 }
 
-// --- A new model
+// ── A new model ──
 
 void NetworkConn::ClearModel(const Inbound& in)
 {
@@ -234,7 +234,7 @@ void NetworkConn::ProcessLoadingCommandFromStandalone(const QCommand& command)
     ProcessIncomingLocalCommand(nullptr, command, true);
 }
 
-// --- Its content
+// ── Its content ──
 
 bool NetworkConn::HasBegunTheModel(const std::shared_ptr<LocalThreadConnection>& from) const
 {
@@ -279,7 +279,7 @@ Event<const std::vector<std::string>&>& NetworkConn::MaterialFolders()
     return *named;
 }
 
-// --- The end of an update
+// ── The end of an update ──
 
 void NetworkConn::UpdateEnded(std::shared_ptr<Geometry> geometry,
                               std::shared_ptr<ModelSource> source, bool orient_anim_only)
@@ -398,7 +398,7 @@ bool NetworkConn::EndUnfinishedModel()
     return cut_short;
 }
 
-// --- Work that waits
+// ── Work that waits ──
 
 void NetworkConn::DoWhenNotUpdating(DoneUpdating index, std::function<void()> act)
 {

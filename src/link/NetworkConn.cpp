@@ -45,7 +45,7 @@ std::string NetworkConn::NumberOfLastLine() const
     return "[" + std::to_string(*_COUNT - 1) + "] ";
 }
 
-// --- Connections
+// ── Connections ──
 
 void NetworkConn::OnFixedStep()
 {
@@ -185,7 +185,7 @@ void NetworkConn::LoadRemoteModel(RemoteModel remote)
     }
 }
 
-// --- Queries
+// ── Queries ──
 
 bool NetworkConn::EditsAreDisabled() const
 {
@@ -259,7 +259,7 @@ bool NetworkConn::CheckRubyVersion(int64_t req_ruby_version, const std::string& 
     return false;
 }
 
-// --- Sending
+// ── Sending ──
 
 void NetworkConn::SetStandaloneHandler(std::shared_ptr<IStandaloneHandler> handler)
 {

@@ -45,11 +45,11 @@ struct KRefreshCDef : KBase { // "send this definition again"
 
 class NetworkConn : public engine::Component {
 public:
-    // --- set in the template ---
+    // ── Set in the template ──
     engine::Ref<engine::SceneObject> cloudNetworkingPrefab, multiPlayerPrefab, ghostHeadset,
         ghostController, o_geometry;
 
-    // --- where the model comes from ---
+    // ── Where the model comes from ──
     bool IsStandaloneEditing() const { return standalone_handler != nullptr; }
     const std::shared_ptr<IStandaloneHandler>& StandaloneHandler() const // none: not editing here
     {
@@ -65,7 +65,7 @@ public:
     bool RealLocalConnection() const;
     bool HardwareTooOld() const { return false; }
 
-    // --- what the desktop can do ---
+    // ── What the desktop can do ──
     enum SupportFlags {
         ESF_OPEN_SKETCHUP_GROUP = 1,
         ESF_EDIT_NATIVE_GROUP = 2,
@@ -91,7 +91,7 @@ public:
     static constexpr const char* NOT_LOCALLY =
         "This is not implemented so far\nwhen editing locally";
 
-    // --- sending ---
+    // ── Sending ──
     // False: nothing was sent. `report_errors`: the person reads why at the controller.
     bool ExecuteOperations(const RecordList& descriptions, bool report_errors);
     bool ExecuteDirectOperation(Record op); // never to the headset's own engine
@@ -104,7 +104,7 @@ public:
     // The folders of materials on the desktop, each time that it names them.
     static engine::Event<const std::vector<std::string>&>& MaterialFolders();
 
-    // --- connections ---
+    // ── Connections ──
     void AcceptedCloudConnection(std::shared_ptr<IBinaryConnection> local_binary_conn,
                                  std::shared_ptr<ICloudConnection> cloud_conn,
                                  bool early_message_mode);
@@ -116,7 +116,7 @@ public:
     // again.
     void SetStandaloneHandler(std::shared_ptr<IStandaloneHandler> handler);
 
-    // --- records ---
+    // ── Records ──
     void ProcessIncomingLocalCommand(const std::shared_ptr<LocalThreadConnection>& local_conn,
                                      const QCommand& command, bool is_standalone);
     // One record of a local model file. BadRecord once another model has taken the file's place.
@@ -125,7 +125,7 @@ public:
     // nothing once another model has taken its place.
     void EndBrokenLoad();
 
-    // --- a model load, and what must wait for its end ---
+    // ── A model load, and what must wait for its end ──
     std::optional<bool> model_is_updating; // none: no model yet
     float model_load_time = 0;             // seconds
     enum DoneUpdating {
@@ -154,7 +154,7 @@ public:
     void HideRestOfModelSettingChanged();
     void ChangeVisibleLayers();
 
-    // --- messages, any thread ---
+    // ── Messages, any thread ──
     static void ShowMessageBox(MessageBoxRequest box);
     static void SetErrorTextOnController(const std::string& text);
     static void ReportGenericNetworkError();

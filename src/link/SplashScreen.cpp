@@ -97,7 +97,7 @@ void SplashScreen::SetBars(Ref<Scrollbar> Splash::*bar, float size)
         (splash.*bar)->SetHandleSize(size);
 }
 
-// --- The steps of a load
+// ── The steps of a load ──
 
 void SplashScreen::ShowSplashScreen(int cdefs, ISession* mp_session)
 {
@@ -190,7 +190,7 @@ void SplashScreen::ShowCollabScreenNote(bool active)
         collab_screen_note = Instantiate(collabScreenNotePrefab);
 }
 
-// --- What the geometry says
+// ── What the geometry says ──
 
 void SplashScreen::Th_SetBVHTreeEstimate(int count, int estimated_total)
 {

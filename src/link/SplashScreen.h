@@ -16,7 +16,7 @@ class SplashScreen : public engine::Component, public IResourceWithStart, public
 public:
     enum class ShowLevel { None = 0, Ready = 1, Step1 = 2, Step2 = 3, Step3 = 4 };
 
-    // --- set in the template ---
+    // ── Set in the template ──
     engine::Ref<engine::SceneObject> collaborationCode; // of the first canvas, shown at None only
     engine::Ref<engine::SceneObject> collabScreenNotePrefab;
 
@@ -31,7 +31,7 @@ public:
     void ShowCollabScreenNote(bool active);
     ShowLevel Level() const { return show_level; }
 
-    // --- ILoadingScreen ---
+    // ── ILoadingScreen ──
     void Th_SetBVHTreeEstimate(int count, int estimated_total) override;
     void Th_BVHTreeComplete() override;
     void PingCounter(const std::string& name, double value) override;

@@ -122,7 +122,7 @@ void NetworkConn::AtQuit()
     SceneLoader::Get<VideoMaterials>()->RemoveTempFiles();
 }
 
-// --- Starting
+// ── Starting ──
 
 Task NetworkConn::StartLogicAndPossiblyInitialDialogBox()
 {
@@ -156,7 +156,7 @@ void NetworkConn::RemoveInitialTouchHint()
     first_screen->touch_dialog_hint = TouchHint::Removed;
 }
 
-// --- Saving
+// ── Saving ──
 
 bool NetworkConn::IssueAutoSave(std::function<void()> callback)
 {
@@ -207,7 +207,7 @@ void NetworkConn::SaveBeforeRest()
         IssueAutoSaveAndSync();
 }
 
-// --- Messages
+// ── Messages ──
 
 void NetworkConn::SetErrorTextOnController(const std::string& text)
 {

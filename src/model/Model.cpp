@@ -58,7 +58,7 @@ Ref<ZozeRevezu> Model::Renderer() const
     return huge_sketch;
 }
 
-// --- A new model
+// ── A new model ──
 
 Event<>& Model::Begins()
 {
@@ -173,7 +173,7 @@ void Model::StartUpdate(std::vector<int> id_list, std::optional<std::vector<doub
                                          std::move(new_materials));
 }
 
-// --- Size and place
+// ── Size and place ──
 
 void Model::MakeBoundingBoxValid(Vector3d& min, Vector3d& max)
 {
@@ -231,7 +231,7 @@ void Model::SetOriginalScale(Vector3d min, Vector3d max)
     MovedOrScaled(true, true);
 }
 
-// --- Axes
+// ── Axes ──
 
 static bool FitsSinglePrecision(const Matrix4x4d& m)
 {
@@ -341,7 +341,7 @@ void Model::UpdateAxesAndEditTransform()
     SetAxesTransform({});
 }
 
-// --- The rest
+// ── The rest ──
 
 std::vector<bool> Model::VisibleLayers() const
 {

@@ -26,10 +26,10 @@ class ZozeRevezu;
 
 class Model : public engine::Component, public IModelRoot {
 public:
-    // --- set in the template ---
+    // ── Set in the template ──
     engine::Ref<ZozeRevezu> largeSketchPrefab;
 
-    // --- the model ---
+    // ── The model ──
     std::shared_ptr<Geometry> geometry;  // none before the first model
     engine::Ref<ZozeRevezu> huge_sketch; // its renderer
     engine::Ref<Materials> materials;
@@ -49,7 +49,7 @@ public:
     void StartUpdate(std::vector<int> id_list, std::optional<std::vector<double>> path_group_id,
                      std::optional<std::vector<std::shared_ptr<SourceMaterial>>> materials);
 
-    // --- where it stands ---
+    // ── Where it stands ──
     float toplevel_scale = 1;
     engine::Vector3 toplevel_position{0};
     bool fixed_model_position = false;
@@ -58,7 +58,7 @@ public:
     static void MakeBoundingBoxValid(Vector3d& min, Vector3d& max);
     void ComputeTopLevelScale(Vector3d min, Vector3d max, Vector3d& origin, Vector3d& post_adjust);
 
-    // --- axes, and coordinates of the opened group ---
+    // ── Axes, and coordinates of the opened group ──
     Matrix4x4d axes_transform = Matrix4x4d::identity; // from the model's axes to the model
     Matrix4x4d inv_axes_transform = Matrix4x4d::identity;
     std::array<Vector3d, 6> axes; // X, Y, Z, then Y×Z, Z×X, X×Y
@@ -87,13 +87,13 @@ public:
         return inv_axes_transform.MultiplyVector(v);
     }
 
-    // --- undo steps of the desktop ---
+    // ── Undo steps of the desktop ──
     std::vector<std::string> undo_history;
     int undone_operations = 0;
     bool can_paste = false;
     void SetUndoHistory(std::vector<std::string> history, int undone_ops);
 
-    // --- scenes and layers ---
+    // ── Scenes and layers ──
     struct Scene {
         std::string name;
         std::vector<double> v_location;
@@ -122,7 +122,7 @@ public:
     bool cloud_layers = false; // the geometry thread applies their visibility
     std::shared_ptr<const QCommand> saved_initial_cloud_shadow_info;
 
-    // --- what the desktop allows ---
+    // ── What the desktop allows ──
     enum AllowedAction {
         AA_TELEPORTING = 0,
         AA_MOVE_ROTATE = 1,
@@ -158,7 +158,7 @@ public:
 
     void SetPseudoOpaqueAlpha(); // of what lies outside the opened group: from the options
 
-    // --- sun and fog ---
+    // ── Sun and fog ──
     struct FogInfo {
         engine::Color color;
         float start_distance = 0, stop_distance = 0; // metres at scale 1
@@ -173,12 +173,12 @@ public:
     void SetFogInfo();
     void ChangedModelScale(); // the fog keeps its place in the model
 
-    // --- where the person last saw each model ---
+    // ── Where the person last saw each model ──
     std::string local_filename; // of a model that is edited without a desktop
     void SavePositionInExistingModel();
     void RestorePositionInNewModel(); // once the model stands, unless something else moves it
 
-    // --- in the room ---
+    // ── In the room ──
     // After every change of the root's transform: what stands in the world for the model follows.
     void MovedOrScaled(bool scale, bool position);
     engine::Bounds GetWorldBoundsIncludingY0() const;
@@ -195,7 +195,7 @@ public:
     NewGameObjStructure(std::string name, engine::Ref<engine::Transform> parent = {});
     static void SetNoTransform(engine::Transform& transform);
 
-    // --- IModelRoot ---
+    // ── IModelRoot ──
     engine::Ref<engine::Transform> RootTransform() const override { return transform; }
     engine::Ref<engine::Transform> SunLightTransform() const override
     {

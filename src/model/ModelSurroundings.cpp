@@ -25,7 +25,7 @@ constexpr float ON_THE_FLOOR = -0.003f;
 
 } // namespace
 
-// --- Sun
+// ── Sun ──
 
 // Sun, time and fog each stand for themselves: what can't be read leaves the others, and what was
 // set.
@@ -103,7 +103,7 @@ void Model::SetCurrentFixedSunDirection(std::optional<Quaternion> sun_direction)
         SetShadowInfo();
 }
 
-// --- Fog
+// ── Fog ──
 
 void Model::SetFogInfo()
 {
@@ -133,7 +133,7 @@ void Model::ChangedModelScale()
     around.fog_density = std::pow(fog->density, 6.0f) / scale;
 }
 
-// --- The room
+// ── The room ──
 
 void Model::MovedOrScaled(bool scale, bool position)
 {

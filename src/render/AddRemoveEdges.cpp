@@ -4,7 +4,7 @@ using namespace engine;
 
 int AddRemoveEdges::AddEdge(Vector3 v1, Vector3 v2, EdgeColor color)
 {
-    return edges.Add({v1, v2}, std::uint8_t(color));
+    return edges.Add({v1, v2}, uint8_t(color));
 }
 
 void AddRemoveEdges::Remove(int id)
@@ -19,9 +19,9 @@ void AddRemoveEdges::Remove(int id)
 void AddRemoveEdges::HideTemporarily(int id)
 {
     if (edges.IsInside(id)) {
-        const std::uint16_t word = edges.Get<1>(id);
-        hidden_edges.push_back({id, edges.Get<0>(id), std::uint8_t(word)});
-        hidden_animations[id] = std::uint8_t(word >> 8);
+        const uint16_t word = edges.Get<1>(id);
+        hidden_edges.push_back({id, edges.Get<0>(id), uint8_t(word)});
+        hidden_animations[id] = uint8_t(word >> 8);
         edges.TakeOut(id);
         last_runs_stale = true;
     }
@@ -35,7 +35,7 @@ void AddRemoveEdges::UnhideAll()
     for (const HiddenEdge& hidden : hidden_edges) {
         if (removed_hidden_edges.contains(hidden.id))
             continue;
-        const auto word = std::uint16_t(hidden.color | hidden_animations[hidden.id] << 8);
+        const auto word = uint16_t(hidden.color | hidden_animations[hidden.id] << 8);
         if (!edges.IsInside(hidden.id)) {
             edges.PutBack(hidden.id, hidden.edge, word);
             continue;
@@ -48,14 +48,14 @@ void AddRemoveEdges::UnhideAll()
     removed_hidden_edges.clear();
 }
 
-void AddRemoveEdges::SetAnimation(int id, std::uint8_t animation)
+void AddRemoveEdges::SetAnimation(int id, uint8_t animation)
 {
     if (!edges.IsInside(id)) {
         hidden_animations[id] = animation;
         return;
     }
-    std::uint16_t& word = edges.Change<1>(id);
-    word = std::uint16_t((word & 0xFF) | animation << 8);
+    uint16_t& word = edges.Change<1>(id);
+    word = uint16_t((word & 0xFF) | animation << 8);
 }
 
 void AddRemoveEdges::MainThreadFlush(IMeshBuffers& buffers, bool& nonempty, BBox& bounds)
@@ -128,7 +128,7 @@ void AddRemoveEdges::Send(PendingUploads::Batch& batch, int first, int count)
     const int in_page = first & PAGE_MASK, words = (count + 1) & ~1;
     std::memcpy(batch.Write(MeshBuffer::Vertices, first * sizeof(Edge), count * sizeof(Edge)),
                 &source.Column<0>()[in_page], count * sizeof(Edge));
-    std::memcpy(batch.Write(MeshBuffer::EdgeWords, std::size_t(first) * 2, words * 2),
+    std::memcpy(batch.Write(MeshBuffer::EdgeWords, size_t(first) * 2, words * 2),
                 &source.Column<1>()[in_page], words * 2);
 }
 

@@ -22,7 +22,7 @@ public:
     void Remove(int edge_id) override;
     void HideTemporarily(int edge_id) override;
     void UnhideAll() override;
-    void SetAnimation(int edge_id, std::uint8_t animation) override;
+    void SetAnimation(int edge_id, uint8_t animation) override;
     bool PrepareUploads(IMeshBuffers& buffers, UploadBudget& budget) override
     {
         return pending_actions.Prepare(buffers, budget);
@@ -36,7 +36,7 @@ public:
     std::string DebugAdderInfo(int& nb_triangles) const override;
 
 private:
-    DenseList<Edge, std::uint16_t> edges; // segment, colour | animation << 8
+    DenseList<Edge, uint16_t> edges; // segment, colour | animation << 8
     std::vector<std::vector<MeshRun>> page_runs;
     bool last_runs_stale = false; // edges have gone from the last page
     int mesh_edges_total = -1;
@@ -44,10 +44,10 @@ private:
     struct HiddenEdge {
         int id;
         Edge edge;
-        std::uint8_t color;
+        uint8_t color;
     };
     std::vector<HiddenEdge> hidden_edges; // in the order of hiding
-    std::unordered_map<int, std::uint8_t> hidden_animations;
+    std::unordered_map<int, uint8_t> hidden_animations;
     std::unordered_set<int> removed_hidden_edges;
 
     PendingUploads pending_actions;

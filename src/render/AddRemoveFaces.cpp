@@ -84,7 +84,7 @@ int AddRemoveFaces::AddFace(int base_vertex, int base_triangles, bool& new_page)
     return id;
 }
 
-std::uint32_t AddRemoveFaces::GetPackedInfoForRandomVertexOfFace(int face_id) const
+uint32_t AddRemoveFaces::GetPackedInfoForRandomVertexOfFace(int face_id) const
 {
     int triangle = face_infos.Item<0>(face_id).base_triangles;
     return vertices.Item<0>(triangles.Item<0>(triangle).v1).packed;
@@ -120,7 +120,7 @@ void AddRemoveFaces::UnhideAll()
     hidden_lately.clear();
 }
 
-void AddRemoveFaces::SetAnimation(int face_id, std::uint8_t animation)
+void AddRemoveFaces::SetAnimation(int face_id, uint8_t animation)
 {
     const FaceInfo& face = face_infos.Item<0>(face_id);
     auto [lowest, highest] = GetIndicesBounds(face);
@@ -170,7 +170,7 @@ const std::vector<int>& AddRemoveFaces::GetPageSkipping(int page) const
     return page < int(pages_skipping.size()) ? pages_skipping[page] : none;
 }
 
-// ------------------------------------------------------------------ Done
+// ── Done ──
 
 void AddRemoveFaces::StartLoad()
 {
@@ -302,17 +302,17 @@ void AddRemoveFaces::LeaveGaps()
     for (int& id : hidden_faces)
         if (std::ranges::binary_search(removed_faces, base_of(id), {}, base_of))
             id = 0;
-    const auto older = std::ptrdiff_t(gaps.size());
+    const auto older = ptrdiff_t(gaps.size());
     gaps.insert(gaps.end(), removed_faces.begin(), removed_faces.end());
     std::ranges::inplace_merge(gaps, gaps.begin() + older, {}, base_of);
     removed_faces.clear();
 }
 
-std::size_t AddRemoveFaces::FirstGapWorthClosing() const
+size_t AddRemoveFaces::FirstGapWorthClosing() const
 {
-    std::size_t first = gaps.size();
+    size_t first = gaps.size();
     int given_back = 0; // vertices
-    for (std::size_t i = gaps.size(); i-- > 0;) {
+    for (size_t i = gaps.size(); i-- > 0;) {
         const auto [lowest, highest] = VerticesOfGap(gaps[i]);
         given_back += highest - lowest + 1;
         if ((gpu_valid_count_v - lowest) / WORTH_SENDING <= given_back)
@@ -323,13 +323,13 @@ std::size_t AddRemoveFaces::FirstGapWorthClosing() const
 
 // Between two gaps lies a run of faces that stay; its triangles and its vertices each move left as
 // a block.
-bool AddRemoveFaces::CloseGaps(std::size_t first_gap)
+bool AddRemoveFaces::CloseGaps(size_t first_gap)
 {
     if (first_gap >= gaps.size())
         return false;
     auto base_of = [&](int id) { return face_infos.Item<0>(id).base_triangles; };
     auto first = std::ranges::lower_bound(face_ids_in_order, base_of(gaps[first_gap]), {}, base_of);
-    std::size_t write = first - face_ids_in_order.begin();
+    size_t write = first - face_ids_in_order.begin();
     int new_i = base_of(gaps[first_gap]);
     int new_v = write == 0
                     ? 0
@@ -359,8 +359,8 @@ bool AddRemoveFaces::CloseGaps(std::size_t first_gap)
         run.reset();
     };
 
-    std::size_t next_gap = first_gap;
-    for (std::size_t read = write; read < face_ids_in_order.size(); ++read) {
+    size_t next_gap = first_gap;
+    for (size_t read = write; read < face_ids_in_order.size(); ++read) {
         int id = face_ids_in_order[read];
         FaceInfo& face = face_infos.Item<0>(id);
         if (next_gap < gaps.size() && id == gaps[next_gap]) {
@@ -393,9 +393,8 @@ bool AddRemoveFaces::CloseGaps(std::size_t first_gap)
 
 UploadJob AddRemoveFaces::NormalsOf(int page, int from) const
 {
-    const std::size_t size = (vertices.CountInPage(page) - from) * 4;
-    auto job =
-        UploadJob::Write(MeshBuffer::Normals, (std::size_t(page) * PAGE_SIZE + from) * 4, size);
+    const size_t size = (vertices.CountInPage(page) - from) * 4;
+    auto job = UploadJob::Write(MeshBuffer::Normals, (size_t(page) * PAGE_SIZE + from) * 4, size);
     std::memcpy(job.bytes.get(), &vertices.PageAt(page).Column<5>()[from], size);
     return job;
 }
@@ -404,7 +403,7 @@ std::array<UploadJob, 3> AddRemoveFaces::VerticesOf(int page, int from) const
 {
     const auto& source = vertices.PageAt(page);
     const int count = vertices.CountInPage(page) - from;
-    const std::size_t first = std::size_t(page) * PAGE_SIZE + from;
+    const size_t first = size_t(page) * PAGE_SIZE + from;
     auto points = UploadJob::Write(MeshBuffer::Vertices, first * sizeof(CompactVertex),
                                    count * sizeof(CompactVertex));
     std::memcpy(points.bytes.get(), &source.Column<0>()[from], points.size);
@@ -518,7 +517,7 @@ AddRemoveFaces::HiddenRanges AddRemoveFaces::CollectHiddenRanges()
         if (!switches.insert(position).second)
             switches.erase(position);
     };
-    for (std::size_t k = 0; k < hidden_faces.size(); ++k) {
+    for (size_t k = 0; k < hidden_faces.size(); ++k) {
         FaceInfo face = face_infos.Item<0>(hidden_faces[k]);
         if (hidden_faces[k] != 0) { // or it was removed
             int page = face.base_triangles >> PAGE_SHIFT, start = face.base_triangles & PAGE_MASK;
@@ -537,7 +536,7 @@ AddRemoveFaces::HiddenRanges AddRemoveFaces::CollectHiddenRanges()
                 switches.clear(); // the page stays: it is sent plainly
             hidden_faces.erase(hidden_faces.begin(), hidden_faces.begin() + k + 1);
             hidden_faces_show_again = 0;
-            k = std::size_t(-1);
+            k = size_t(-1);
         }
     }
     return pages;
@@ -592,8 +591,7 @@ void AddRemoveFaces::SendTrianglePages(PendingUploads::Batch& batch, const Hidde
     if (position == 0) { // something is always drawn: one triangle without size
         std::memset(batch.Write(MeshBuffer::Triangles, 0, sizeof(PackedTriangle)), 0,
                     sizeof(PackedTriangle));
-        std::memset(batch.Write(MeshBuffer::Triangles, std::size_t(mesh_triangles_total) * 12, 4),
-                    0, 4);
+        std::memset(batch.Write(MeshBuffer::Triangles, size_t(mesh_triangles_total) * 12, 4), 0, 4);
         shown.push_back({1, {}});
     }
     batch.Draw(UploadJob::Kind::Triangles, std::move(shown));
@@ -605,19 +603,19 @@ void AddRemoveFaces::SendTriangles(PendingUploads::Batch& batch, int page, Span 
 {
     const int from = span.from & ~3; // border bytes are written four at a time
     const auto& source = triangles.PageAt(page);
-    const std::size_t first = std::size_t(position) + from, size = (span.to - from) * 12;
+    const size_t first = size_t(position) + from, size = (span.to - from) * 12;
     auto* sent = reinterpret_cast<PackedTriangle*>(
         batch.Write(MeshBuffer::Triangles, first * sizeof(PackedTriangle), size));
     std::memcpy(sent, &source.Column<0>()[from], size);
     // A hidden triangle keeps its place but collapses into a point that is in use anyway. Pages
     // with such triangles are sent as a whole.
-    for (std::size_t i = 0; i + 1 < hidden.size(); i += 2) {
+    for (size_t i = 0; i + 1 < hidden.size(); i += 2) {
         int point = sent[std::max(hidden[i] - 1, 0)].v1;
         std::fill(sent + hidden[i], sent + std::min(hidden[i + 1], span.to),
                   PackedTriangle{point, point, point});
     }
     const int border_bytes = ((span.to + 3) & ~3) - from;
-    std::memcpy(batch.Write(MeshBuffer::Triangles, std::size_t(mesh_triangles_total) * 12 + first,
-                            border_bytes),
-                &source.Column<1>()[from], border_bytes);
+    std::memcpy(
+        batch.Write(MeshBuffer::Triangles, size_t(mesh_triangles_total) * 12 + first, border_bytes),
+        &source.Column<1>()[from], border_bytes);
 }

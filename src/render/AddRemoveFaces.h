@@ -27,11 +27,11 @@ public:
 
     AddRemoveFaces();
 
-    // --- feeding ---
+    // ── Feeding ──
     int GetBaseVertex() const { return vertices.Count(); }
     int GetBaseTriangles() const { return triangles.Count(); }
     // Its texture coordinates must be set before the face is complete.
-    void AddVertex(const CompactVertex& vertex, std::uint32_t normal)
+    void AddVertex(const CompactVertex& vertex, uint32_t normal)
     {
         int i = vertices.Append();
         GetCompactVertex(i) = vertex;
@@ -40,15 +40,15 @@ public:
     int DuplicateVertex(int i);
     engine::Vector3 GetVertexPos(int i) const { return vertices.Item<0>(i).pos; }
     CompactVertex& GetCompactVertex(int i) { return vertices.Item<0>(i); }
-    std::uint32_t& GetNormal(int i) { return vertices.Item<5>(i); }
+    uint32_t& GetNormal(int i) { return vertices.Item<5>(i); }
     // By an animation: it isn't where it lies here.
     bool IsMoved(int vertex) const
     {
-        return NormalWord::Anim(vertices.Item<5>(vertex)) >= std::uint32_t(ANIMATION_MIN);
+        return NormalWord::Anim(vertices.Item<5>(vertex)) >= uint32_t(ANIMATION_MIN);
     }
     void SetFrontUVQ(int i, engine::Vector3 uvq);
     void SetBackUVQ(int i, engine::Vector3 uvq);
-    void AddTriangle(int v1, int v2, int v3, std::uint8_t borders)
+    void AddTriangle(int v1, int v2, int v3, uint8_t borders)
     {
         int i = triangles.Append();
         triangles.Item<0>(i) = {v1, v2, v3};
@@ -65,16 +65,16 @@ public:
     void TakeBackVertices(int base_vertex) { vertices.SetCountToLowerValue(base_vertex); }
 
     // The packed word of one of its vertices, which names the material pair of all.
-    std::uint32_t GetPackedInfoForRandomVertexOfFace(int face_id) const;
+    uint32_t GetPackedInfoForRandomVertexOfFace(int face_id) const;
     int RemovedFacesCount() const { return int(removed_faces.size()); }
     std::pair<int, int> GetIndicesBounds(const FaceInfo& face) const; // lowest and highest vertex
     bool Compact(); // closes all gaps of removed faces; false: there are none
 
-    // --- IAdder ---
+    // ── IAdder ──
     void Remove(int face_id) override;
     void HideTemporarily(int face_id) override;
     void UnhideAll() override;
-    void SetAnimation(int face_id, std::uint8_t animation) override;
+    void SetAnimation(int face_id, uint8_t animation) override;
     bool PrepareUploads(IMeshBuffers& buffers, UploadBudget& budget) override
     {
         return pending_actions.Prepare(buffers, budget);
@@ -87,7 +87,7 @@ public:
     bool TooFull(int limit) const override { return vertices.Count() >= limit; }
     std::string DebugAdderInfo(int& nb_triangles) const override;
 
-    // --- reading whole meshes, while the geometry thread stands still ---
+    // ── Reading whole meshes, while the geometry thread stands still ──
     const PackedTriangle& GetTriangle(int i) const { return triangles.Item<0>(i); }
     const CompactVertex& GetCompactVertex(int i) const { return vertices.Item<0>(i); }
     engine::Vector3 GetFrontUVQ(int i) const;
@@ -100,9 +100,8 @@ public:
     MeshColliderData mdata; // what nobody can walk through
 
 private:
-    PagedList<CompactVertex, UV, UV, float, float, std::uint32_t>
-        vertices; // front, back; q likewise
-    PagedList<PackedTriangle, std::uint8_t> triangles;
+    PagedList<CompactVertex, UV, UV, float, float, uint32_t> vertices; // front, back; q likewise
+    PagedList<PackedTriangle, uint8_t> triangles;
 
     PagedList<FaceInfo> face_infos; // slot 0 is no face
     int face_infos_freelist = -1;
@@ -142,9 +141,9 @@ private:
 
     std::pair<int, int> VerticesOfGap(int face_id) const; // the first and the last
     void LeaveGaps();
-    std::size_t FirstGapWorthClosing() const;
-    bool CloseGaps(std::size_t first); // and those behind it; false: there was none
-    bool VerticesFit(int n) const;     // into the buffers, and don't leave most of them empty
+    size_t FirstGapWorthClosing() const;
+    bool CloseGaps(size_t first);  // and those behind it; false: there was none
+    bool VerticesFit(int n) const; // into the buffers, and don't leave most of them empty
     bool TrianglesFit(int n) const;
     void NoteChangesForColliders(int unchanged, bool closed,
                                  const std::vector<std::vector<int>>& skipped_before);

@@ -7,9 +7,9 @@ using namespace engine;
 namespace {
 
 // What isn't finite counts as 0.
-std::uint32_t PackUnit(float x)
+uint32_t PackUnit(float x)
 {
-    return std::isfinite(x) ? std::uint32_t(std::nearbyint(std::clamp(x, 0.0f, 1.0f) * 255)) : 0;
+    return std::isfinite(x) ? uint32_t(std::nearbyint(std::clamp(x, 0.0f, 1.0f) * 255)) : 0;
 }
 
 } // namespace
@@ -62,14 +62,14 @@ std::vector<MaterialPairEntry> MeshInfo::PairTable() const
     return table;
 }
 
-std::uint32_t PackColorOrTexId(const MeshInfo& mesh, const HSMaterial* material)
+uint32_t PackColorOrTexId(const MeshInfo& mesh, const HSMaterial* material)
 {
     if (!material)
         return PairWord::NO_MATERIAL;
     Color color = material->color;
     int slot = material->texture ? mesh.TextureSlot(material->texture.get()) : -1;
     if (slot >= 0)
-        return PairWord::TEXTURE | PackUnit(color.a) << 8 | std::uint32_t(slot) |
+        return PairWord::TEXTURE | PackUnit(color.a) << 8 | uint32_t(slot) |
                (material->texture->has_pbr_texture ? PairWord::TEXTURE_HAS_PBR : 0) |
                (material->UsesTexcoordQ() ? PairWord::TEXTURE_USES_Q : 0);
     auto channel = [&](float c) { return PackUnit(color.a * ToLinear(c)); };
@@ -77,7 +77,7 @@ std::uint32_t PackColorOrTexId(const MeshInfo& mesh, const HSMaterial* material)
            PackUnit(color.a) << 24;
 }
 
-std::uint32_t PackUniformRoughMetal(const HSMaterial* material)
+uint32_t PackUniformRoughMetal(const HSMaterial* material)
 {
     if (!material)
         return PackUnit(1) << 8;

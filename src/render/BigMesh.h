@@ -37,14 +37,14 @@ enum EFaceFlags : unsigned {
 };
 
 struct MaterialPair {
-    static constexpr std::uint16_t MI_NOT_ASSIGNED = 0xFFFF;
+    static constexpr uint16_t MI_NOT_ASSIGNED = 0xFFFF;
     std::shared_ptr<HSMaterial> hsmat1, hsmat2;
-    std::uint16_t mesh_index = MI_NOT_ASSIGNED;
-    std::uint32_t materialpair_index = 0; // its slot; of a free one, the next free slot
-    int face_flags = 0;                   // EFaceFlags, the first two bits
+    uint16_t mesh_index = MI_NOT_ASSIGNED;
+    uint32_t materialpair_index = 0; // its slot; of a free one, the next free slot
+    int face_flags = 0;              // EFaceFlags, the first two bits
 
     bool IsAssigned() const { return mesh_index != MI_NOT_ASSIGNED; }
-    void InitUnassigned(std::uint32_t next) { *this = {.materialpair_index = next}; }
+    void InitUnassigned(uint32_t next) { *this = {.materialpair_index = next}; }
 };
 
 struct MeshInfo {
@@ -54,16 +54,16 @@ struct MeshInfo {
 
     // Guarded by the renderer's updates_lock; only the geometry thread writes.
     std::array<std::unique_ptr<MaterialPair>, NUM_MATPAIR> material_pairs; // made as needed
-    std::uint32_t material_pairs_free_list = 0;                            // NUM_MATPAIR: none
+    uint32_t material_pairs_free_list = 0;                                 // NUM_MATPAIR: none
     struct InstalledTexture {
         std::shared_ptr<HSTexture> texture;
         int slot;
     };
     std::vector<InstalledTexture> textures_installed;
     TextureUsageMarker textures_installed_bits{NUM_TEXTURES};
-    std::array<std::uint16_t, NUM_TEXTURES> texture_usage_count{}; // sides of pairs, by slot
+    std::array<uint16_t, NUM_TEXTURES> texture_usage_count{}; // sides of pairs, by slot
     bool materials_updated = true; // the main thread must build the table of pairs anew
-    std::optional<std::set<std::uint32_t>> incomplete_replacements; // pairs that are being replaced
+    std::optional<std::set<uint32_t>> incomplete_replacements; // pairs that are being replaced
 
     MeshInfo(std::unique_ptr<AddRemoveFaces> faces, TransparentSides kind)
         : adder(std::move(faces)), faces(static_cast<AddRemoveFaces*>(adder.get())),
@@ -82,5 +82,5 @@ struct MeshInfo {
     std::vector<MaterialPairEntry> PairTable() const;
 };
 
-std::uint32_t PackColorOrTexId(const MeshInfo& mesh, const HSMaterial* material);
-std::uint32_t PackUniformRoughMetal(const HSMaterial* material);
+uint32_t PackColorOrTexId(const MeshInfo& mesh, const HSMaterial* material);
+uint32_t PackUniformRoughMetal(const HSMaterial* material);

@@ -19,9 +19,9 @@ void BigMeshes::KeepMeshesWithin(int buffer_texels)
     stop_adding_matpairs = std::min(stop_adding_matpairs, full - full / 10);
 }
 
-// ------------------------------------------------------------------ faces
+// ── Faces ──
 
-void BigMeshes::Th_StartLoad(std::size_t count)
+void BigMeshes::Th_StartLoad(size_t count)
 {
     load = count;
     loaded = 0;
@@ -38,7 +38,7 @@ void BigMeshes::Th_StartAddFace(Vector3 normal, const std::shared_ptr<HSMaterial
     af = {};
     af.reversed = pair.hsmat1 != front;
     af.rnorm = ClosestDefaultNormal(normal);
-    af.packed = (VertexWord::ZSHIFT_BASE - (std::uint32_t(zshift) << VertexWord::RNORM_SHIFT)) |
+    af.packed = (VertexWord::ZSHIFT_BASE - (uint32_t(zshift) << VertexWord::RNORM_SHIFT)) |
                 pair.materialpair_index;
     af.mesh_index = pair.mesh_index;
     af.adder = th_bigmeshes[pair.mesh_index]->faces;
@@ -61,21 +61,21 @@ void BigMeshes::Th_AddVertex(Vector3 position, Vector3 normal)
                         af.last_normal_word | af.normal_flags);
 }
 
-std::uint32_t BigMeshes::PackNormal(Vector3 n)
+uint32_t BigMeshes::PackNormal(Vector3 n)
 {
     float c = std::abs(n.z) + std::max(std::abs(n.x), std::abs(n.y));
     auto pack = [&](float x) {
         float scaled = x * 126 / c;
         return std::isfinite(scaled) ? int(std::nearbyint(scaled)) : 0;
     };
-    return (std::uint32_t(pack(n.x) + 128) & NormalWord::PU_MASK) |
-           std::uint32_t(n.z < 0) << NormalWord::ZSIGN_SHIFT |
-           std::uint32_t(pack(n.y)) << NormalWord::PV_MASK_SHIFT;
+    return (uint32_t(pack(n.x) + 128) & NormalWord::PU_MASK) |
+           uint32_t(n.z < 0) << NormalWord::ZSIGN_SHIFT |
+           uint32_t(pack(n.y)) << NormalWord::PV_MASK_SHIFT;
 }
 
 class BigMeshes::VertexColorComputer final : public StemPacker::BaseVertexColorComputer {
 public:
-    VertexColorComputer(AddRemoveFaces& adder, int base_vertex, std::vector<std::uint8_t>& flags)
+    VertexColorComputer(AddRemoveFaces& adder, int base_vertex, std::vector<uint8_t>& flags)
         : adder(adder), base_vertex(base_vertex), edge_flags(flags)
     {
     }
@@ -85,16 +85,16 @@ public:
     }
     void SetVertexTColor(int vertex, TColor color) override
     {
-        std::uint32_t& packed = adder.GetCompactVertex(base_vertex + vertex).packed;
-        std::uint32_t rgb = (color.rgba & TColor::RGB) >> 8;
+        uint32_t& packed = adder.GetCompactVertex(base_vertex + vertex).packed;
+        uint32_t rgb = (color.rgba & TColor::RGB) >> 8;
         packed = (packed & ~VertexWord::STEM_FIELD) | rgb << VertexWord::STEM_R_SHIFT |
-                 std::uint32_t(color.Alpha() / 2) << VertexWord::STEM_A_SHIFT;
+                 uint32_t(color.Alpha() / 2) << VertexWord::STEM_A_SHIFT;
     }
     void SetEdgeRendering(int start_vertex, int corner, EdgeColor color) override
     {
         if (color != EdgeColor::Black) {
-            std::uint32_t& normal = adder.GetNormal(base_vertex + start_vertex);
-            normal = NormalWord::WithEdgeColor(normal, std::uint32_t(color));
+            uint32_t& normal = adder.GetNormal(base_vertex + start_vertex);
+            normal = NormalWord::WithEdgeColor(normal, uint32_t(color));
             if (IsDashStyle(color))
                 adder.any_edge_visible_but_dashed = true;
         }
@@ -110,7 +110,7 @@ public:
 private:
     AddRemoveFaces& adder;
     int base_vertex;
-    std::vector<std::uint8_t>& edge_flags;
+    std::vector<uint8_t>& edge_flags;
 };
 
 void BigMeshes::Th_AddTriangulation(std::span<const int> given, bool reversed,
@@ -134,7 +134,7 @@ void BigMeshes::AddTriangle(int a, int b, int c, bool flip)
 {
     struct Corner {
         int vertex;
-        std::uint8_t flags;
+        uint8_t flags;
     };
     auto corner = [&](int i) { return Corner{af.base_vertex + triangulation[i], edge_flags[i]}; };
     Corner p1 = corner(a), p2 = corner(b), p3 = corner(c);
@@ -151,8 +151,8 @@ void BigMeshes::AddTriangle(int a, int b, int c, bool flip)
     }
     af.adder->AddTriangle(
         p1.vertex, p2.vertex, p3.vertex,
-        std::uint8_t(p3.flags << BorderByte::CORNER3_SHIFT | p1.flags << BorderByte::CORNER1_SHIFT |
-                     p2.flags << BorderByte::CORNER2_SHIFT | (flip ? BorderByte::FLIPPED : 0)));
+        uint8_t(p3.flags << BorderByte::CORNER3_SHIFT | p1.flags << BorderByte::CORNER1_SHIFT |
+                p2.flags << BorderByte::CORNER2_SHIFT | (flip ? BorderByte::FLIPPED : 0)));
 }
 
 void BigMeshes::Th_AddTextureCoord(const std::optional<Matrix4x4>& front_uvq,
@@ -192,7 +192,7 @@ DrawnName BigMeshes::Th_AddEdge(Vector3 v1, Vector3 v2, EdgeColor color)
     return {static_cast<AddRemoveEdges&>(*th_bigmeshes[0]->adder).AddEdge(v1, v2, color), 0};
 }
 
-// ------------------------------------------------------------------ all meshes
+// ── All meshes ──
 
 void BigMeshes::Th_UnhideAll()
 {
@@ -200,7 +200,7 @@ void BigMeshes::Th_UnhideAll()
         mesh->adder->UnhideAll();
 }
 
-void BigMeshes::Th_SetAnimation(DrawnName name, std::uint8_t animation)
+void BigMeshes::Th_SetAnimation(DrawnName name, uint8_t animation)
 {
     th_bigmeshes[name.mesh]->adder->SetAnimation(name.number, animation);
 }
@@ -279,7 +279,7 @@ bool BigMeshes::WaitingToFlush() const
     return must_flush;
 }
 
-int BigMeshes::GuessZShifts(std::uint32_t counter)
+int BigMeshes::GuessZShifts(uint32_t counter)
 {
     int reversed = 0;
     for (int bit = 0; bit < 10; ++bit)

@@ -23,9 +23,9 @@ public:
     void KeepMeshesWithin(int buffer_texels);
 
     // So many faces and edges come now.
-    void Th_StartLoad(std::size_t count);
+    void Th_StartLoad(size_t count);
 
-    // --- one face: these in order, Th_AddVertex once a vertex ---
+    // ── One face: these in order, Th_AddVertex once a vertex ──
     void Th_StartAddFace(engine::Vector3 normal, const std::shared_ptr<HSMaterial>& front,
                          const std::shared_ptr<HSMaterial>& back, unsigned face_flags, int zshift);
     void Th_AddVertex(engine::Vector3 position, engine::Vector3 normal);
@@ -45,7 +45,7 @@ public:
         th_bigmeshes[name.mesh]->adder->HideTemporarily(name.number);
     }
     void Th_UnhideAll();
-    void Th_SetAnimation(DrawnName name, std::uint8_t animation);
+    void Th_SetAnimation(DrawnName name, uint8_t animation);
     // Everything changed since the last flush is drawn from the next upload on.
     void Th_Flush();
     // Never empty lists: one zero point, one triangle and one line of it stand for nothing.
@@ -53,7 +53,7 @@ public:
                                std::vector<engine::Vector3>& out_vectors,
                                std::vector<int>& out_triangles, std::vector<int>& out_stems) const;
 
-    // --- materials that faces must give up ---
+    // ── Materials that faces must give up ──
     void Th_ReplaceMaterialsStart(const std::set<std::shared_ptr<HSMaterial>>& old);
     bool Th_RemoveFaceIfReplacedMaterial(DrawnName name); // true: it had one, and is removed
     void Th_ReplaceMaterialsDone();
@@ -61,7 +61,7 @@ public:
     MaterialPair& Th_BuildMaterialPair(const std::shared_ptr<HSMaterial>& m1,
                                        const std::shared_ptr<HSMaterial>& m2, int face_flags);
 
-    // --- hand-over; any thread ---
+    // ── Hand-over; any thread ──
     void Flush();                    // upload at the next pre-cull
     void MaterialsHaveBeenUpdated(); // and build the tables of materials anew
     bool WaitingToFlush() const;
@@ -76,8 +76,8 @@ public:
     std::atomic<int> intermediate_auto_flush = 0;
     ProfileBlocks profiles;
 
-    static std::uint32_t PackNormal(engine::Vector3 normal);
-    static int GuessZShifts(std::uint32_t counter); // 3 to 28, neighbouring counters far apart
+    static uint32_t PackNormal(engine::Vector3 normal);
+    static int GuessZShifts(uint32_t counter); // 3 to 28, neighbouring counters far apart
 
 private:
     int stop_adding_anything = 4'000'000, stop_adding_matpairs = 3'600'000; // vertices
@@ -88,7 +88,7 @@ private:
         bool operator==(const TwoMats& other) const;
     };
     struct HashTwoMats {
-        std::size_t operator()(const TwoMats& key) const;
+        size_t operator()(const TwoMats& key) const;
     };
     // Pairs that take new faces. Each pair owns the materials of its key.
     std::unordered_map<TwoMats, MaterialPair*, HashTwoMats> mat_pairs;
@@ -97,23 +97,23 @@ private:
     struct AddFace { // the face being added
         AddRemoveFaces* adder = nullptr;
         bool reversed = false; // its front material is the second of the pair
-        std::uint32_t packed = 0;
-        std::uint16_t mesh_index = 0;
+        uint32_t packed = 0;
+        uint16_t mesh_index = 0;
         int base_vertex = 0, base_triangles = 0;
         int rnorm = 0;
-        std::uint32_t normal_flags = 0;
+        uint32_t normal_flags = 0;
         engine::Vector3 last_normal{0}; // most faces have one normal for all vertices
-        std::uint32_t last_normal_word = 0;
+        uint32_t last_normal_word = 0;
     } af;
-    std::size_t load = 0, loaded = 0; // faces and edges of the group at hand
+    size_t load = 0, loaded = 0; // faces and edges of the group at hand
     StemPacker stem_packer;
-    std::vector<int> triangulation;       // kept for its memory
-    std::vector<std::uint8_t> edge_flags; // of each corner of it
+    std::vector<int> triangulation;  // kept for its memory
+    std::vector<uint8_t> edge_flags; // of each corner of it
 
     class VertexColorComputer;
     void AddTriangle(int a, int b, int c, bool flip);
     MeshInfo& FindMeshFor(const HSMaterial& first, const HSMaterial& second, TransparentSides kind);
     void RemoveMaterialPair(MeshInfo& mesh, MaterialPair& pair);
-    void StopAddingToBigmesh(std::uint16_t mesh_index);
+    void StopAddingToBigmesh(uint16_t mesh_index);
     void Th_TriggerFacesAdded();
 };

@@ -150,7 +150,7 @@ void SetupFastSSAO(CommandBuffer& opaque, float strength, bool with_depth_textur
 
 } // namespace
 
-// ------------------------------------------------------------------ passes
+// ── Passes ──
 
 void ZozeRevezu::State::FindPasses(ZozeRevezu& owner)
 {
@@ -198,7 +198,7 @@ void ZozeRevezu::State::FindPasses(ZozeRevezu& owner)
              .passthrough = true};
 }
 
-// ------------------------------------------------------------------ building
+// ── Building ──
 
 void ZozeRevezu::State::BuildCommandBuffers(ZozeRevezu& owner, const Matrix4x4& matrix)
 {
@@ -442,7 +442,7 @@ void ZozeRevezu::State::DrawStandaloneEdges(ZozeRevezu& owner, DrawnMesh& mesh, 
     }
 }
 
-// ------------------------------------------------------------------ shadows
+// ── Shadows ──
 
 Ref<CommandBuffer> ZozeRevezu::BuildShadowCommandBuffer()
 {
@@ -486,7 +486,7 @@ void ZozeRevezu::State::BuildShadows(ZozeRevezu& owner)
     }
 }
 
-// ------------------------------------------------------------------ settings
+// ── Settings ──
 
 void ZozeRevezu::InvalidateCmdbufs()
 {
@@ -578,7 +578,7 @@ bool ZozeRevezu::SetPseudoOpaqueAlpha(float alpha)
     return crossed || dithered_or_not;
 }
 
-// ------------------------------------------------------------------ light
+// ── Light ──
 
 void ZozeRevezu::SetLightDirection(Vector3 direction)
 {

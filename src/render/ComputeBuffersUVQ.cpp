@@ -72,8 +72,7 @@ GpuBuffer& ComputeBuffersUVQ::At(MeshBuffer buffer) const
     return newest(shown.Qs, coming.Qs);
 }
 
-void ComputeBuffersUVQ::Write(MeshBuffer buffer, std::size_t first_byte,
-                              std::span<const std::uint8_t> bytes)
+void ComputeBuffersUVQ::Write(MeshBuffer buffer, size_t first_byte, std::span<const uint8_t> bytes)
 {
     GpuBuffer& target = At(buffer);
     const int stride = target.Stride(), first = int(first_byte / stride),

@@ -27,8 +27,7 @@ public:
     void AllocateTriangles(int capacity) override;
     void AllocateEdges(int capacity) override;
     bool HasMemory() override;
-    void Write(MeshBuffer buffer, std::size_t first_byte,
-               std::span<const std::uint8_t> bytes) override;
+    void Write(MeshBuffer buffer, size_t first_byte, std::span<const uint8_t> bytes) override;
     void SetTriangles(const std::vector<MeshRun>& runs) override;
     void SetEdges(const std::vector<MeshRun>& runs) override;
     void Show() override;

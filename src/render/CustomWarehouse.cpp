@@ -105,7 +105,7 @@ bool CustomWarehouse::HasGotCustomWarehouse()
     return bool(warehouse->custom_warehouse);
 }
 
-// --- Writing
+// ── Writing ──
 
 void CustomWarehouse::DumpNew(bool force_identity_matrix)
 {
@@ -113,7 +113,7 @@ void CustomWarehouse::DumpNew(bool force_identity_matrix)
     const auto geometry = root->CurrentGeometry();
     if (geometry && geometry->bkgnd_thread->UpdateIsOpen())
         throw std::runtime_error("the model is being updated and can't become the room now");
-    std::vector<std::uint8_t> file;
+    std::vector<uint8_t> file;
     if (geometry) {
         StandStill hold(*geometry->bkgnd_thread);
         if (root->CurrentGeometry() != geometry)
@@ -126,7 +126,7 @@ void CustomWarehouse::DumpNew(bool force_identity_matrix)
     SaveFile(GetNewWarehouseFilename(), file);
 }
 
-// --- Reading
+// ── Reading ──
 
 namespace {
 
@@ -138,16 +138,15 @@ void Check(bool holds)
 
 class Reader {
 public:
-    Reader(const CustomWarehouse& assets, std::span<const std::uint8_t> file)
-        : assets(assets), in(file)
+    Reader(const CustomWarehouse& assets, std::span<const uint8_t> file) : assets(assets), in(file)
     {
     }
 
     // Everything goes below that object, which takes its place.
     void Read(Ref<SceneObject> into)
     {
-        const bool signed_twice = in.Read<std::int32_t>() == warehouse_file::SIG1 &&
-                                  in.Read<std::int32_t>() == warehouse_file::SIG2;
+        const bool signed_twice = in.Read<int32_t>() == warehouse_file::SIG1 &&
+                                  in.Read<int32_t>() == warehouse_file::SIG2;
         Check(signed_twice);
         warehouse_file::Header header;
         FromJson(warehouse_file::ReadText(in), header);
@@ -159,7 +158,7 @@ public:
         into->transform->SetLocalScale(Vector3(header.scale));
         light_direction = Look(header.light);
         while (header.piece_count > 0) {
-            switch (in.Read<std::int32_t>()) {
+            switch (in.Read<int32_t>()) {
             case warehouse_file::BLK_TEXTURE:
                 ReadPicture();
                 break;
@@ -190,9 +189,9 @@ private:
         Check((def.bytes_per_pixel == 3 || def.bytes_per_pixel == 4) && def.width > 0 &&
               def.height > 0 && std::isnormal(def.width_inches) &&
               std::isnormal(def.height_inches));
-        const auto pixels = in.CheckCount(std::int64_t{def.width} * def.height,
-                                          static_cast<std::size_t>(def.bytes_per_pixel));
-        const auto bytes = in.ReadBytes(pixels * static_cast<std::size_t>(def.bytes_per_pixel));
+        const auto pixels = in.CheckCount(int64_t{def.width} * def.height,
+                                          static_cast<size_t>(def.bytes_per_pixel));
+        const auto bytes = in.ReadBytes(pixels * static_cast<size_t>(def.bytes_per_pixel));
         const int longest_side = SceneLoader::Get<Materials>()->GetMaximumTextureSize(nullptr);
         if (auto image = TextureOps::LoadPlainRows({def.width, def.height, 0, bytes}, longest_side,
                                                    "CustomWarehouseMat")) {
@@ -205,11 +204,11 @@ private:
 
     void ReadPiece(Ref<Transform> parent)
     {
-        const auto color = in.Read<std::array<std::uint8_t, 4>>();
-        const auto picture = in.Read<std::int32_t>();
+        const auto color = in.Read<std::array<uint8_t, 4>>();
+        const auto picture = in.Read<int32_t>();
         auto rest = in.ReadBytes(0);
         rest = {rest.data(), in.Left()};
-        const std::size_t before = rest.size();
+        const size_t before = rest.size();
         auto mesh = LoadLargeSketchMesh(rest);
         in.ReadBytes(before - rest.size());
         if (!mesh)
@@ -224,20 +223,20 @@ private:
         renderer->SetBlock(block);
     }
 
-    Ref<Material> MaterialFor(std::array<std::uint8_t, 4> bytes, int picture, Properties& block)
+    Ref<Material> MaterialFor(std::array<uint8_t, 4> bytes, int picture, Properties& block)
     {
         const Color color{float(bytes[0]) / 255, float(bytes[1]) / 255, float(bytes[2]) / 255,
                           float(bytes[3]) / 255};
         const float grey = 0.299f * color.r + 0.587f * color.g + 0.114f * color.b;
-        const bool known = picture >= 0 && static_cast<std::size_t>(picture) < pictures.size();
-        if (!known || !pictures[static_cast<std::size_t>(picture)].texture) {
+        const bool known = picture >= 0 && static_cast<size_t>(picture) < pictures.size();
+        if (!known || !pictures[static_cast<size_t>(picture)].texture) {
             block.Set("_Color", color);
             if (color.a < 0.99f)
                 return assets.transparentPolygonMatQ;
             CustomWarehouse::ApplyZShift(block, grey, false);
             return assets.shiftableNoTexMat;
         }
-        const auto& [def, texture] = pictures[static_cast<std::size_t>(picture)];
+        const auto& [def, texture] = pictures[static_cast<size_t>(picture)];
         block.Set("_MainTex", texture);
         block.Set("_MainTexSize", Vector4(1 / def.width_inches, 1 / def.height_inches, 0, 0));
         block.Set("_Color", Color{1, 1, 1, color.a});
@@ -324,7 +323,7 @@ void CustomWarehouse::ComputeVSMShadow()
     maps[0]->UpdateShadowsFull(parameters);
 }
 
-// --- Files
+// ── Files ──
 
 std::filesystem::path CustomWarehouse::GetCustomWarehouseFilename()
 {

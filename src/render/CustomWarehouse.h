@@ -16,7 +16,7 @@ class CustomWarehouse : public engine::DataAsset {
 public:
     static constexpr int CUSTOM_WAREHOUSE_MESH_LAYER = 19;
 
-    // --- set in the asset ---
+    // ── Set in the asset ──
     engine::Ref<engine::SceneObject> customWarehousePrefab;
     engine::Ref<engine::Material> fadingPolygonMatQ, transparentPolygonMatQ;
     engine::Ref<engine::Material> shiftableMatQ, shiftableNoTexMat;

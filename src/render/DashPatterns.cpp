@@ -73,7 +73,7 @@ Image Level(const char* runs, int width)
         auto end = std::from_chars(run.begin(), run.end(), value).ptr;
         if (end != run.end())
             std::from_chars(end + 1, run.end(), count);
-        image.pixels.insert(image.pixels.end(), count, std::uint8_t(value));
+        image.pixels.insert(image.pixels.end(), count, uint8_t(value));
     }
     return image;
 }

@@ -97,7 +97,7 @@ private:
     int free_id = 0;                  // 0: none
     std::vector<bool> changed;        // by part
 
-    template <std::size_t... C>
+    template <size_t... C>
     void Set(int i, std::index_sequence<C...>, const Columns&... values)
     {
         ((items.template Item<C>(i) = values), ...);

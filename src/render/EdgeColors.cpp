@@ -17,7 +17,7 @@ RunState<EdgeColorTable> table;
 
 } // namespace
 
-void SetEdgeColorByIndex(std::uint8_t index, Color color)
+void SetEdgeColorByIndex(uint8_t index, Color color)
 {
     std::lock_guard hold(table->lock);
     table->edge_colors_array[index] = LinearColor(color).linear;

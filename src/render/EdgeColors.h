@@ -6,5 +6,5 @@
 #include "engine/scene/Value.h"
 #include "geometry/EdgeColor.h"
 
-void SetEdgeColorByIndex(std::uint8_t index, engine::Color color);
+void SetEdgeColorByIndex(uint8_t index, engine::Color color);
 std::array<engine::Vector4, 256> EdgeColorsArray(); // linear red, green, blue; alpha

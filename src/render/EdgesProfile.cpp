@@ -64,7 +64,7 @@ void EdgesProfile::Render(CommandBuffer& commands, Ref<Material> material, unsig
     static const Prop CAMERA_READ{"CBuf_MLocalCameraPos"}, VERTICES{"MEdgeVertices"};
     static const Prop STOP{"MStop"}, WITH_FADEOUT{"H_WITH_FADEOUT"};
 
-    const std::uint32_t arguments[] = {std::uint32_t(static_edges_total) * 8, 1, 0, 0, 0};
+    const uint32_t arguments[] = {uint32_t(static_edges_total) * 8, 1, 0, 0, 0};
     commands.Write(cb_edges_indirectargs.Get(), arguments, 0, 5);
     program->Set(ARGUMENTS, cb_edges_indirectargs.Get());
     if (dynamic_edges_total > 0) {

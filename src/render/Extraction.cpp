@@ -36,7 +36,7 @@ std::string ZozeRevezu::DebugMeshInfo() const
     int all_triangles = 0, all_pairs = 0, all_edges = 0;
     auto number = [](auto n) { return std::to_string(n); };
     std::lock_guard hold(state->meshes->updates_lock);
-    for (std::size_t i = 0; i < state->drawn.size(); ++i) {
+    for (size_t i = 0; i < state->drawn.size(); ++i) {
         const DrawnMesh& mesh = *state->drawn[i];
         text += "BigMesh " + number(i) + " (" + (mesh.nonempty ? "nonempty" : "empty") +
                 ", transparent_sides = " + number(mesh.Kind()) + ", zshift = 0)\n" +
@@ -51,7 +51,7 @@ std::string ZozeRevezu::DebugMeshInfo() const
             all_pairs += int(pairs);
         }
         if (mesh.hqedges_args_indices.Get()) {
-            std::uint32_t indices;
+            uint32_t indices;
             mesh.hqedges_args_indices->Read(&indices, 0, 1);
             text += number(indices / 2) + " high-quality edges\n";
             all_edges += int(indices / 2);
@@ -62,7 +62,7 @@ std::string ZozeRevezu::DebugMeshInfo() const
            " material pairs, " + number(all_edges) + " high-quality edges";
 }
 
-// ------------------------------------------------------------------ dumps
+// ── Dumps ──
 
 namespace {
 

@@ -73,12 +73,12 @@ GeomGroup::GeomGroup(ModelFeed& feed, std::shared_ptr<GroupGeometry> group)
 }
 
 void GeomGroup::MakeGeometries(AbstractGeometryList& rendered, const FaceEdgeList& definitions,
-                               std::size_t start)
+                               size_t start)
 {
-    constexpr std::size_t MANY = 4096;
+    constexpr size_t MANY = 4096;
     Pieces::Use pieces(definitions.size() - start > MANY);
     large_sketch.Th_StartLoad(definitions.size() - start);
-    for (std::size_t i = start; i < definitions.size(); ++i) {
+    for (size_t i = start; i < definitions.size(); ++i) {
         if (definitions[i]->IfFace()) {
             auto face = Pieces::Make<FaceGeometry>(
                 ggeom, std::static_pointer_cast<FaceDefinition>(definitions[i]));
@@ -125,7 +125,7 @@ bool GeomGroup::FillFaceMesh(FaceGeometry& face_geom)
 
     large_sketch.Th_StartAddFace(normal, front, back, face_flags, zshift);
     BBoxBuilder box;
-    for (std::size_t i = 0; i < placed_points.size(); ++i) {
+    for (size_t i = 0; i < placed_points.size(); ++i) {
         box.Add(placed_points[i]);
         large_sketch.Th_AddVertex(placed_points[i], own_normals ? normals[i] : normal);
     }
@@ -147,7 +147,7 @@ bool GeomGroup::FillFaceMesh(FaceGeometry& face_geom)
     return true;
 }
 
-// ------------------------------------------------------------------ shape
+// ── Shape ──
 
 std::optional<GeomGroup::Shape> GeomGroup::ChooseShape(const FaceDefinition& face)
 {
@@ -178,8 +178,8 @@ std::optional<GeomGroup::Shape> GeomGroup::CustomShape(const FaceDefinition::Cus
 {
     custom_triangulation.clear();
     for (int corner : mesh.triangles) { // from 1, negative for a side that isn't drawn
-        std::int64_t point = std::abs(std::int64_t(corner)) - 1;
-        if (point < 0 || point >= std::int64_t(mesh.points.size()))
+        int64_t point = std::abs(int64_t(corner)) - 1;
+        if (point < 0 || point >= int64_t(mesh.points.size()))
             return {};
         custom_triangulation.push_back(int(point));
     }
@@ -197,7 +197,7 @@ bool GeomGroup::PlacePoints(const FaceDefinition& face, const Shape& shape)
     } else {
         for (Vector3 point : shape.points)
             placed_points.push_back(Place(Vector3d(point)));
-        std::size_t next = 0;
+        size_t next = 0;
         if (!face.custom_mesh)
             face.ForEachLoop([&](const FaceDefinition::Loop& loop) {
                 for (const Vector3d& corner : loop)
@@ -262,7 +262,7 @@ bool GeomGroup::ComputeCustomNormals(const FaceDefinition& face, const Shape& sh
     return any;
 }
 
-// ------------------------------------------------------------------ materials
+// ── Materials ──
 
 const GeomGroup::SideMaterials& GeomGroup::MaterialsOf(const SourceMaterial& source)
 {

@@ -13,7 +13,7 @@ public:
     GeomGroup(ModelFeed& feed, std::shared_ptr<GroupGeometry> ggeom);
 
     void MakeGeometries(AbstractGeometryList& rendered, const FaceEdgeList& definitions,
-                        std::size_t start) override;
+                        size_t start) override;
     bool FillFaceMesh(FaceGeometry& face_geom) override;
 
 private:

@@ -15,13 +15,13 @@ void HQEdgesBuilder::FindEdges(Ref<ComputeProgram> program, DrawnMesh& mesh,
                                Ref<GpuBuffer> hash_table, bool hidden_as_dashed)
 {
     int triangles = mesh.buffers.triangle_count;
-    std::int64_t words = std::int64_t(6) * triangles + HQEDGES_FIRST_INDEX;
+    int64_t words = int64_t(6) * triangles + HQEDGES_FIRST_INDEX;
     if (words > MOST_WORDS && !std::exchange(warned, true))
         Log::Warning("A part of the model has too many edges; some are left out");
-    words = std::min<std::int64_t>(words, MOST_WORDS);
+    words = std::min<int64_t>(words, MOST_WORDS);
     mesh.hqedges_args_indices =
         Owned<GpuBuffer>(GpuBuffer::Create(int(words), 4, INDIRECT | INDEX | STORAGE));
-    const std::uint32_t arguments[] = {0, 1, HQEDGES_FIRST_INDEX, 0, 0};
+    const uint32_t arguments[] = {0, 1, HQEDGES_FIRST_INDEX, 0, 0};
     mesh.hqedges_args_indices->Write(arguments, 0, 5);
 
     program->Set("RWMHashTable", hash_table);

@@ -16,7 +16,7 @@ public:
     virtual void Remove(int number) = 0;
     virtual void HideTemporarily(int number) = 0; // until UnhideAll
     virtual void UnhideAll() = 0;
-    virtual void SetAnimation(int number, std::uint8_t animation) = 0;
+    virtual void SetAnimation(int number, uint8_t animation) = 0;
 
     // Main thread: sends a part of that, beside the old picture; see PendingUploads::Prepare.
     virtual bool PrepareUploads(IMeshBuffers& buffers, UploadBudget& budget) = 0;

@@ -5,20 +5,20 @@
 
 using namespace engine;
 
-// ------------------------------------------------------------------ writing
+// ── Writing ──
 
 namespace {
 
-void Put(std::vector<std::uint8_t>& out, const void* data, std::size_t size)
+void Put(std::vector<uint8_t>& out, const void* data, size_t size)
 {
-    const auto* first = static_cast<const std::uint8_t*>(data);
+    const auto* first = static_cast<const uint8_t*>(data);
     out.insert(out.end(), first, first + size);
 }
 
 template <class T>
-void PutBlock(std::vector<std::uint8_t>& out, std::int32_t tag, const std::vector<T>& items)
+void PutBlock(std::vector<uint8_t>& out, int32_t tag, const std::vector<T>& items)
 {
-    auto count = std::int32_t(items.size());
+    auto count = int32_t(items.size());
     Put(out, &tag, sizeof tag);
     Put(out, &count, sizeof count);
     Put(out, items.data(), items.size() * sizeof(T));
@@ -26,14 +26,14 @@ void PutBlock(std::vector<std::uint8_t>& out, std::int32_t tag, const std::vecto
 
 } // namespace
 
-void LargeSketchPiece::DumpVisibleFaces(std::vector<std::uint8_t>& out) const
+void LargeSketchPiece::DumpVisibleFaces(std::vector<uint8_t>& out) const
 {
     PutBlock(out, FMT_POSITIONS, positions);
     PutBlock(out, FMT_NORMALS, normals);
     if (hsmat->texture)
         PutBlock(out, FMT_UV3, uvqs);
     PutBlock(out, FMT_TRIANGLES, triangles);
-    constexpr std::int32_t END = 0;
+    constexpr int32_t END = 0;
     Put(out, &END, sizeof END);
 }
 
@@ -42,7 +42,7 @@ std::vector<LargeSketchPiece> ExtractAllMeshInformation(const MeshInfo& mesh,
 {
     const AddRemoveFaces& faces = *mesh.faces;
     std::vector<LargeSketchPiece> pieces;
-    std::unordered_map<const HSMaterial*, std::size_t> places;
+    std::unordered_map<const HSMaterial*, size_t> places;
     auto add = [&](const std::shared_ptr<HSMaterial>& material, const PackedTriangle& t,
                    bool front) {
         auto [place, is_new] = places.try_emplace(material.get(), pieces.size());
@@ -72,7 +72,7 @@ std::vector<LargeSketchPiece> ExtractAllMeshInformation(const MeshInfo& mesh,
     return pieces;
 }
 
-// ------------------------------------------------------------------ reading
+// ── Reading ──
 
 namespace {
 
@@ -82,14 +82,14 @@ public:
 
     Owned<Mesh> Read()
     {
-        while (std::int32_t tag = in.Read<std::int32_t>())
+        while (int32_t tag = in.Read<int32_t>())
             ReadBlock(tag);
         if (positions.empty() || triangles.empty())
             return {};
         auto fits = [&](const auto& list) {
             return list.empty() || list.size() == positions.size();
         };
-        auto beyond = [&](std::uint32_t index) { return index >= positions.size(); };
+        auto beyond = [&](uint32_t index) { return index >= positions.size(); };
         if (!fits(normals) || !fits(uv) || triangles.size() % 3 != 0 ||
             std::any_of(triangles.begin(), triangles.end(), beyond))
             throw InvalidDataException();
@@ -105,9 +105,9 @@ public:
     }
 
 private:
-    void ReadBlock(std::int32_t tag)
+    void ReadBlock(int32_t tag)
     {
-        std::int32_t count = in.Read<std::int32_t>();
+        int32_t count = in.Read<int32_t>();
         switch (tag & 0xFF) {
         case 1:
             Items<float>(count);
@@ -129,7 +129,7 @@ private:
             break;
         }
         case 16: {
-            auto items = Items<std::uint32_t>(count);
+            auto items = Items<uint32_t>(count);
             if (tag == LargeSketchPiece::FMT_TRIANGLES)
                 triangles = std::move(items);
             break;
@@ -140,7 +140,7 @@ private:
     }
 
     template <class T>
-    std::vector<T> Items(std::int32_t count)
+    std::vector<T> Items(int32_t count)
     {
         std::vector<T> items(in.CheckCount(count, sizeof(T)));
         auto bytes = in.ReadBytes(items.size() * sizeof(T));
@@ -164,12 +164,12 @@ private:
     ByteReader& in;
     std::vector<Vector3> positions, normals;
     std::vector<Vector4> uv;
-    std::vector<std::uint32_t> triangles;
+    std::vector<uint32_t> triangles;
 };
 
 } // namespace
 
-Owned<Mesh> LoadLargeSketchMesh(std::span<const std::uint8_t>& bytes)
+Owned<Mesh> LoadLargeSketchMesh(std::span<const uint8_t>& bytes)
 {
     ByteReader in(bytes);
     try {

@@ -18,15 +18,15 @@ struct MeshInfo;
 class LargeSketchPiece {
 public:
     // The low byte tells the size of an item.
-    static constexpr std::int32_t FMT_POSITIONS = 0x103, FMT_NORMALS = 0x203, FMT_UV2 = 0x302,
-                                  FMT_UV3 = 0x303, FMT_TRIANGLES = 0x810;
+    static constexpr int32_t FMT_POSITIONS = 0x103, FMT_NORMALS = 0x203, FMT_UV2 = 0x302,
+                             FMT_UV3 = 0x303, FMT_TRIANGLES = 0x810;
 
     explicit LargeSketchPiece(std::shared_ptr<HSMaterial> hsmat) : hsmat(std::move(hsmat)) {}
 
     const std::shared_ptr<HSMaterial>& GetHSMaterial() const { return hsmat; }
     // Appends the piece in the stored format; texture coordinates only if the material has a
     // texture.
-    void DumpVisibleFaces(std::vector<std::uint8_t>& out) const;
+    void DumpVisibleFaces(std::vector<uint8_t>& out) const;
 
     // A vertex is stored once for each source index; returns its place here.
     template <class MakeVertex>
@@ -46,7 +46,7 @@ public:
 private:
     std::shared_ptr<HSMaterial> hsmat;
     std::vector<engine::Vector3> positions, normals, uvqs;
-    std::vector<std::int32_t> triangles;
+    std::vector<int32_t> triangles;
     std::unordered_map<int, int> vertex_map;
 };
 
@@ -63,4 +63,4 @@ public:
 
 // Reads one mesh and takes it off the front of `bytes`. None: it has no positions or no triangles.
 // Throws InvalidDataException when it is damaged, and leaves no mesh behind.
-engine::Owned<engine::Mesh> LoadLargeSketchMesh(std::span<const std::uint8_t>& bytes);
+engine::Owned<engine::Mesh> LoadLargeSketchMesh(std::span<const uint8_t>& bytes);

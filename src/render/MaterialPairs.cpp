@@ -10,7 +10,7 @@ bool BigMeshes::TwoMats::operator==(const TwoMats& other) const
            ((m1 == other.m1 && m2 == other.m2) || (m1 == other.m2 && m2 == other.m1));
 }
 
-std::size_t BigMeshes::HashTwoMats::operator()(const TwoMats& key) const
+size_t BigMeshes::HashTwoMats::operator()(const TwoMats& key) const
 {
     std::hash<const HSMaterial*> hash;
     return hash(key.m1) + hash(key.m2) + key.flags;
@@ -39,7 +39,7 @@ MaterialPair& BigMeshes::Th_BuildMaterialPair(const std::shared_ptr<HSMaterial>&
     if (first->flags & HSMaterial::PseudoOpacity && kind <= 2)
         kind += int(TransparentSides::PseudoOpaque);
 
-    std::size_t meshes_before = th_bigmeshes.size();
+    size_t meshes_before = th_bigmeshes.size();
     MaterialPair* pair;
     {
         std::lock_guard hold(updates_lock);
@@ -49,7 +49,7 @@ MaterialPair& BigMeshes::Th_BuildMaterialPair(const std::shared_ptr<HSMaterial>&
         mesh.InstallTexture(second_first ? second->texture : first->texture);
         mesh.InstallTexture(second_first ? first->texture : second->texture);
 
-        std::uint32_t slot = mesh.material_pairs_free_list;
+        uint32_t slot = mesh.material_pairs_free_list;
         auto& place = mesh.material_pairs[slot];
         if (!place) {
             place = std::make_unique<MaterialPair>();
@@ -59,7 +59,7 @@ MaterialPair& BigMeshes::Th_BuildMaterialPair(const std::shared_ptr<HSMaterial>&
         auto index = std::find_if(th_bigmeshes.begin(), th_bigmeshes.end(),
                                   [&](auto& m) { return m.get() == &mesh; }) -
                      th_bigmeshes.begin();
-        *place = {first, second, std::uint16_t(index), slot, face_flags};
+        *place = {first, second, uint16_t(index), slot, face_flags};
         for (const HSMaterial* material : {first.get(), second.get()})
             if (material->texture)
                 ++mesh.texture_usage_count[mesh.TextureSlot(material->texture.get())];
@@ -124,7 +124,7 @@ MeshInfo& BigMeshes::FindMeshFor(const HSMaterial& first, const HSMaterial& seco
 }
 
 // Later faces with these materials get a pair in another mesh.
-void BigMeshes::StopAddingToBigmesh(std::uint16_t mesh_index)
+void BigMeshes::StopAddingToBigmesh(uint16_t mesh_index)
 {
     std::erase_if(mat_pairs, [&](auto& entry) { return entry.second->mesh_index == mesh_index; });
 }
@@ -151,7 +151,7 @@ bool BigMeshes::Th_RemoveFaceIfReplacedMaterial(DrawnName name)
     MeshInfo& mesh = *th_bigmeshes[name.mesh];
     if (!mesh.faces || !mesh.incomplete_replacements)
         return false;
-    std::uint32_t pair =
+    uint32_t pair =
         mesh.faces->GetPackedInfoForRandomVertexOfFace(name.number) & VertexWord::MATERIALPAIR_MASK;
     if (!mesh.incomplete_replacements->contains(pair))
         return false;
@@ -166,7 +166,7 @@ void BigMeshes::Th_ReplaceMaterialsDone()
         for (auto& mesh : th_bigmeshes) {
             if (!mesh->incomplete_replacements)
                 continue;
-            for (std::uint32_t slot : *mesh->incomplete_replacements)
+            for (uint32_t slot : *mesh->incomplete_replacements)
                 RemoveMaterialPair(*mesh, *mesh->material_pairs[slot]);
             mesh->incomplete_replacements.reset();
         }
@@ -181,7 +181,7 @@ void BigMeshes::RemoveMaterialPair(MeshInfo& mesh, MaterialPair& pair)
         mat_pairs.erase(found);
     mesh.ReleaseTexture(pair.hsmat1->texture.get());
     mesh.ReleaseTexture(pair.hsmat2->texture.get());
-    std::uint32_t slot = pair.materialpair_index;
+    uint32_t slot = pair.materialpair_index;
     pair.InitUnassigned(mesh.material_pairs_free_list);
     mesh.material_pairs_free_list = slot;
     mesh.materials_updated = true;

@@ -10,7 +10,7 @@
 
 using namespace engine;
 
-// --- The selected one
+// ── The selected one ──
 
 std::shared_ptr<SourceMaterial> Materials::GetSelectedMaterial() const
 {
@@ -72,7 +72,7 @@ void Materials::TryReplaceMaterialByName(const std::string& name)
     }
 }
 
-// --- Those used last
+// ── Those used last ──
 
 void Materials::KeepFirstQuickAccessMaterials()
 {
@@ -84,7 +84,7 @@ const std::vector<std::shared_ptr<SourceMaterial>>& Materials::GetQuickAccessMat
 {
     if (quick_access_mats.empty()) {
         // The counters go on meanwhile, so each is read once.
-        std::vector<std::pair<std::uint64_t, std::shared_ptr<SourceMaterial>>> used;
+        std::vector<std::pair<uint64_t, std::shared_ptr<SourceMaterial>>> used;
         for (const auto& material : srcmaterials)
             if (material)
                 used.emplace_back(material->usage_count, material);
@@ -107,7 +107,7 @@ void Materials::AddQuickAccessMaterial(std::shared_ptr<SourceMaterial> srcmat)
     KeepFirstQuickAccessMaterials();
 }
 
-// --- How its texture lies
+// ── How its texture lies ──
 
 Materials::SourceUV::SourceUV(std::shared_ptr<FaceDefinition> fdef, bool on_front,
                               std::shared_ptr<GroupGeometry> ggeom)

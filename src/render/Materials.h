@@ -34,7 +34,7 @@ public:
     // name.
     bool keeps_what_leaves = false;
 
-    // --- records of the desktop; BadRecord for a name that isn't in the list ---
+    // ── Records of the desktop; BadRecord for a name that isn't in the list ──
     // "materials": those whose name stays keep their object.
     void SetNames(std::vector<std::string> new_names);
     void ImportMaterial(const QCommand& command); // "material"
@@ -43,7 +43,7 @@ public:
     void ImportPBRMaterial(const QCommand& command);        // "pbrmat"
     void TryReplaceMaterialByName(const std::string& name); // "select_mat"
 
-    // --- the table ---
+    // ── The table ──
     std::shared_ptr<SourceMaterial> GetDefaultMaterial() const { return default_material; }
     std::shared_ptr<SourceMaterial> GetMaterialFromIndex(int i) const; // the default one for none
     std::shared_ptr<SourceMaterial>
@@ -60,7 +60,7 @@ public:
     static std::shared_ptr<SourceMaterial>
     BuildTemporaryMaterialFromTexture(const std::string& name, std::string external_file_name);
 
-    // --- how they look ---
+    // ── How they look ──
     // After a change of its colour, alpha or extra flags. `quick_only`: while the user drags them.
     void UpdateSolidColor(SourceMaterial& srcmat, bool quick_only = false);
     // Takes both pictures over. `pbr_tex`: normals, roughness, metalness; maybe none.
@@ -73,11 +73,11 @@ public:
     void DestroyBehindFaces(engine::Ref<engine::Object> thing);
     // The longest side that a picture may have, so that all of the model's fit into memory.
     int GetMaximumTextureSize(const SourceMaterial* srcmat);
-    static std::vector<std::uint8_t> GetTextureAsPng(engine::Ref<engine::Texture> texture,
-                                                     bool transparency);
+    static std::vector<uint8_t> GetTextureAsPng(engine::Ref<engine::Texture> texture,
+                                                bool transparency);
     void AdjustShadersForQuality(); // after a change of the display's quality
 
-    // --- the one in the paint bucket ---
+    // ── The one in the paint bucket ──
     std::shared_ptr<SourceMaterial> GetSelectedMaterial() const;
     int GetSelectedMaterialIndex() const; // -1: not of this model, or the default one
     const std::shared_ptr<SourceUV>& GetSelectedMaterialSourceUV() const
@@ -89,8 +89,8 @@ public:
     // All 0: it is the default one, has a texture or lets light through.
     engine::Color GetSelectedMaterialOpaqueColor() const;
 
-    // --- the quick palette: those used last, the latest first ---
-    static constexpr std::size_t N_QUICK_ACCESS = 11;
+    // ── The quick palette: those used last, the latest first ──
+    static constexpr size_t N_QUICK_ACCESS = 11;
     static constexpr int N_QUICK_ACCESS_WIDTH = 3; // in a row
     const std::vector<std::shared_ptr<SourceMaterial>>& GetQuickAccessMaterials();
     void AddQuickAccessMaterial(std::shared_ptr<SourceMaterial> srcmat);

@@ -16,17 +16,16 @@ class PositionMap {
 public:
     void Clear() { round++; }
     // The index of that position in the list, where it is added if it's new.
-    std::uint32_t Find(Vector3 position, std::vector<Vector3>& vertices)
+    uint32_t Find(Vector3 position, std::vector<Vector3>& vertices)
     {
         position += Vector3(0); // -0 is 0
-        std::uint32_t hash = 0;
+        uint32_t hash = 0;
         for (int axis = 0; axis < 3; axis++)
-            hash =
-                (std::rotl(hash, 13) ^ std::bit_cast<std::uint32_t>(position[axis])) * 0x9E3779B1u;
-        for (std::size_t i = hash >> 15;; i = (i + 1) % slots.size()) {
+            hash = (std::rotl(hash, 13) ^ std::bit_cast<uint32_t>(position[axis])) * 0x9E3779B1u;
+        for (size_t i = hash >> 15;; i = (i + 1) % slots.size()) {
             Slot& slot = slots[i];
             if (slot.round != round) {
-                slot = {round, static_cast<std::uint32_t>(vertices.size())};
+                slot = {round, static_cast<uint32_t>(vertices.size())};
                 vertices.push_back(position);
                 return slot.index;
             }
@@ -37,10 +36,10 @@ public:
 
 private:
     struct Slot {
-        std::uint32_t round = 0, index = 0;
+        uint32_t round = 0, index = 0;
     };
     std::vector<Slot> slots{1 << 17};
-    std::uint32_t round = 1;
+    uint32_t round = 1;
 };
 
 // Those without area hold nobody, and those of whole countries upset the search.
@@ -57,14 +56,14 @@ class PieceBuilder {
 public:
     bool HasRoom(const AddRemoveFaces& faces, int first) const
     {
-        return vertices.size() + 3 * std::size_t(CountInPage(faces, first)) <=
+        return vertices.size() + 3 * size_t(CountInPage(faces, first)) <=
                MeshColliderData::MOST_VERTICES;
     }
     void AddPage(const AddRemoveFaces& faces, int first) // its visible triangles
     {
         const int in_page = CountInPage(faces, first);
         const std::vector<int>& skip = faces.GetPageSkipping(first >> PAGE_SHIFT);
-        for (std::size_t i = 0; i <= skip.size(); i += 2) {
+        for (size_t i = 0; i <= skip.size(); i += 2) {
             const int from = i == 0 ? 0 : skip[i - 1];
             const int to = i < skip.size() ? std::min(skip[i], in_page) : in_page;
             for (int t = first + from; t < first + to; t++)
@@ -78,7 +77,7 @@ public:
         piece.updated = true;
         // Copies have the right size, and the lists here keep their memory for the next piece.
         piece.vertices = std::make_shared<const std::vector<Vector3>>(vertices);
-        piece.indices = std::make_shared<const std::vector<std::uint32_t>>(indices);
+        piece.indices = std::make_shared<const std::vector<uint32_t>>(indices);
         if (!piece.indices->empty())
             piece.tree = CollisionTree::Build(piece.vertices, piece.indices);
         Clear();
@@ -109,17 +108,16 @@ private:
 
     PositionMap places;
     std::vector<Vector3> vertices;
-    std::vector<std::uint32_t> indices;
+    std::vector<uint32_t> indices;
 };
 
 // Of the first pieces those with changed pages. Returns how many of them hold: where much has come
 // back, a piece is too small.
-std::size_t RebuildChanged(std::vector<Piece>& pieces, std::size_t count,
-                           const std::set<int>& changed_pages, const AddRemoveFaces& faces,
-                           PieceBuilder& builder)
+size_t RebuildChanged(std::vector<Piece>& pieces, size_t count, const std::set<int>& changed_pages,
+                      const AddRemoveFaces& faces, PieceBuilder& builder)
 {
     int start = 0;
-    for (std::size_t i = 0; i < count; start = pieces[i++].source_triangle_end) {
+    for (size_t i = 0; i < count; start = pieces[i++].source_triangle_end) {
         const int end = pieces[i].source_triangle_end;
         const auto changed = changed_pages.lower_bound(start >> PAGE_SHIFT);
         if (changed == changed_pages.end() || *changed >= end >> PAGE_SHIFT)
@@ -171,7 +169,7 @@ void MeshColliderData::Th_Prepare(const AddRemoveFaces& faces)
 void MeshColliderData::BuildPieces(const AddRemoveFaces& faces)
 {
     // The last piece may have room left, so it is always built anew.
-    std::size_t keep = 0;
+    size_t keep = 0;
     while (keep + 1 < pieces.size() && pieces[keep].source_triangle_end <= valid_count_t)
         keep++;
     PieceBuilder builder;
@@ -203,7 +201,7 @@ MeshColliderData::EApplyResult MeshColliderData::Apply(Ref<SceneObject> meshColl
         return ENoChanges;
 
     mcolliders.resize(std::max(mcolliders.size(), pieces.size()));
-    for (std::size_t i = 0; i < mcolliders.size(); i++) {
+    for (size_t i = 0; i < mcolliders.size(); i++) {
         if (i < pieces.size() && mcolliders[i] && !pieces[i].updated)
             continue;
         if (mcolliders[i])

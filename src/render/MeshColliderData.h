@@ -25,7 +25,7 @@ public:
 
     struct Piece { // shared corners count once
         std::shared_ptr<const std::vector<engine::Vector3>> vertices;
-        std::shared_ptr<const std::vector<std::uint32_t>> indices;
+        std::shared_ptr<const std::vector<uint32_t>> indices;
         std::shared_ptr<const engine::CollisionTree> tree; // of both; none: no triangle counts
         int source_triangle_end = 0; // behind the last page of triangles that went into it
         bool updated = false;        // since its collider was made
@@ -34,13 +34,13 @@ public:
     MeshColliderData();
     ~MeshColliderData();
 
-    // --- geometry thread ---
+    // ── Geometry thread ──
     void Th_TrianglesChanged(int from); // from that one on
     // They count now, or no longer do; all others stay where they are.
     void Th_TrianglesCameOrWent(int first, int count);
     void Th_Prepare(const AddRemoveFaces& faces);
 
-    // --- main thread ---
+    // ── Main thread ──
     // Never waits: while the other thread is at work, it must try again.
     EApplyResult Apply(engine::Ref<engine::SceneObject> meshCollidersPrefab,
                        engine::Ref<engine::Transform> base_transform);

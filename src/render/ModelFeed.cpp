@@ -29,7 +29,7 @@ void ModelFeed::Th_UnhideAll()
     meshes->Th_UnhideAll();
 }
 
-void ModelFeed::Th_SetAnimation(DrawnName name, std::uint8_t anim)
+void ModelFeed::Th_SetAnimation(DrawnName name, uint8_t anim)
 {
     meshes->Th_SetAnimation(name, anim);
 }
@@ -74,7 +74,7 @@ static void ForEachOutline(const GroupGeometry& ggeom, const AbstractGeometry* l
             const Vector3 corner(m.MultiplyPoint(loop[k]));
             if (!loop.EdgeNoProfile(k))
                 see(corner, next, normal,
-                    std::uint32_t(ggeom.hs_anim) << 8 | loop.EdgeMaterialColorIndex(k));
+                    uint32_t(ggeom.hs_anim) << 8 | loop.EdgeMaterialColorIndex(k));
             next = corner;
         }
     });
@@ -143,12 +143,12 @@ void ModelFeed::Th_PrepareMeshCollidersData()
 
 void ModelFeed::Th_SetEdgeColorByIndex(int index, Color color)
 {
-    SetEdgeColorByIndex(std::uint8_t(index), color);
+    SetEdgeColorByIndex(uint8_t(index), color);
 }
 
-std::uint8_t ModelFeed::GuessZShifts(std::uint32_t random) const
+uint8_t ModelFeed::GuessZShifts(uint32_t random) const
 {
-    return std::uint8_t(BigMeshes::GuessZShifts(random));
+    return uint8_t(BigMeshes::GuessZShifts(random));
 }
 
 void ModelFeed::SetHighQuality(bool on)
@@ -177,7 +177,7 @@ void ModelFeed::SetFastSSAO(float strength)
 
 const FaceTriangulation* ModelFeed::Triangulate(const FaceDefinition& face)
 {
-    auto hash = std::uint32_t(reinterpret_cast<std::uintptr_t>(&face) >> 4);
+    auto hash = uint32_t(reinterpret_cast<uintptr_t>(&face) >> 4);
     CacheEntry& entry =
         triangulation_cache[((hash >> 9) - hash) & (SIZE_OF_TRIANGULATION_CACHE - 1)];
     if (entry.shape == face.shape)
@@ -206,7 +206,7 @@ int ModelFeed::GroupZShift(GroupGeometry& ggeom, Geometry* geometry)
          group = group->Parent())
         waiting.push_back(group);
     for (; !waiting.empty(); waiting.pop_back())
-        waiting.back()->hs_zshift = std::uint8_t(ChooseZShift(*waiting.back(), geometry));
+        waiting.back()->hs_zshift = uint8_t(ChooseZShift(*waiting.back(), geometry));
     return ggeom.hs_zshift;
 }
 

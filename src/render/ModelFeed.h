@@ -20,7 +20,7 @@ public:
     void Th_Remove(DrawnName name) override;
     void Th_HideTemporarily(DrawnName name) override;
     void Th_UnhideAll() override;
-    void Th_SetAnimation(DrawnName name, std::uint8_t anim) override;
+    void Th_SetAnimation(DrawnName name, uint8_t anim) override;
     void Th_ExtractMeshMinimal(std::span<const DrawnName> names,
                                std::vector<engine::Vector3>& vertices, std::vector<int>& triangles,
                                std::vector<int>& stems) override;
@@ -38,14 +38,14 @@ public:
     void Th_FlushAfterAnimate() override;
     void Th_PrepareMeshCollidersData() override;
     void Th_SetEdgeColorByIndex(int index, engine::Color color) override;
-    std::uint8_t GuessZShifts(std::uint32_t random) const override;
+    uint8_t GuessZShifts(uint32_t random) const override;
 
     void SetHighQuality(bool on) override;
     void SetActiveEdgeStyle(const EdgeStyle& style) override;
     void SetGlobalAmbientLight(float ambient, float contrast) override;
     void SetFastSSAO(float strength) override;
 
-    // --- geometry thread, for GeomGroup ---
+    // ── Geometry thread, for GeomGroup ──
     const std::shared_ptr<BigMeshes> meshes;
     // Each shape is triangulated once while its place in the cache lasts; instances of a component
     // share it. None: it can't be triangulated.

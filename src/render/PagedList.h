@@ -89,7 +89,7 @@ private:
     int count = 0;
     std::vector<std::unique_ptr<Page, Pieces::Deleter>> pages;
 
-    template <std::size_t... C>
+    template <size_t... C>
     void MoveRun(int from, int to, int length, std::index_sequence<C...>)
     {
         auto& source = pages[from >> PAGE_SHIFT]->columns;

@@ -21,9 +21,9 @@ class PbrRecord {
 public:
     explicit PbrRecord(const QCommand& command)
     {
-        std::span<const std::uint8_t> rest(command.rawdata.data(), command.rawdata.size());
-        const std::size_t count = std::min(command.names.size(), command.v.size());
-        for (std::size_t i = 0; i < count; i++) {
+        std::span<const uint8_t> rest(command.rawdata.data(), command.rawdata.size());
+        const size_t count = std::min(command.names.size(), command.v.size());
+        for (size_t i = 0; i < count; i++) {
             const double value = command.v[i];
             if (!CheckFinite::IsFinite(value))
                 throw BadRecord("a material with a value that isn't finite");
@@ -32,7 +32,7 @@ public:
                 continue;
             // Where one doesn't fit, nobody knows where the next begins.
             const bool fits = value <= static_cast<double>(rest.size());
-            const std::size_t length = fits ? static_cast<std::size_t>(value) : rest.size();
+            const size_t length = fits ? static_cast<size_t>(value) : rest.size();
             pictures[command.names[i]] = fits ? rest.first(length) : rest.first(0);
             rest = rest.subspan(length);
         }
@@ -61,7 +61,7 @@ public:
 
 private:
     std::map<std::string, double> values;
-    std::map<std::string, std::span<const std::uint8_t>> pictures;
+    std::map<std::string, std::span<const uint8_t>> pictures;
 };
 
 Ref<Texture> OrWhite(const Owned<Texture>& texture)

@@ -48,21 +48,21 @@ Vector2 UnitOrZero(Vector2 v)
 
 } // namespace
 
-std::uint32_t ProfileBuilder::Hash(const Edge& edge)
+uint32_t ProfileBuilder::Hash(const Edge& edge)
 {
-    std::uint64_t hash = 0;
+    uint64_t hash = 0;
     for (Vector3 v : {edge.v1, edge.v2})
         for (int i = 0; i < 3; ++i) // + 0: both zeros are equal
-            hash = (hash ^ std::bit_cast<std::uint32_t>(v[i] + 0.0f)) * 0x9E3779B97F4A7C15u,
+            hash = (hash ^ std::bit_cast<uint32_t>(v[i] + 0.0f)) * 0x9E3779B97F4A7C15u,
             hash ^= hash >> 32;
-    return std::uint32_t(hash);
+    return uint32_t(hash);
 }
 
 // Of the edge, or where it belongs.
-ProfileBuilder::Place& ProfileBuilder::Find(const Edge& edge, std::uint32_t hash)
+ProfileBuilder::Place& ProfileBuilder::Find(const Edge& edge, uint32_t hash)
 {
-    const std::size_t mask = places.size() - 1;
-    for (std::size_t i = hash & mask;; i = (i + 1) & mask) {
+    const size_t mask = places.size() - 1;
+    for (size_t i = hash & mask;; i = (i + 1) & mask) {
         Place& place = places[i];
         if (place.edge == NOWHERE || (place.hash == hash && edges[place.edge].first == edge))
             return place;
@@ -73,11 +73,11 @@ void ProfileBuilder::DoublePlaces()
 {
     const std::vector<Place> old = std::move(places);
     places.assign(2 * old.size(), {0, NOWHERE});
-    const std::size_t mask = places.size() - 1;
+    const size_t mask = places.size() - 1;
     for (Place place : old) {
         if (place.edge == NOWHERE)
             continue;
-        std::size_t i = place.hash & mask;
+        size_t i = place.hash & mask;
         while (places[i].edge != NOWHERE)
             i = (i + 1) & mask;
         places[i] = place;
@@ -86,7 +86,7 @@ void ProfileBuilder::DoublePlaces()
 
 void ProfileBuilder::Start()
 {
-    constexpr std::size_t OF_A_BOX = 32;
+    constexpr size_t OF_A_BOX = 32;
     edges.clear();
     places.assign(OF_A_BOX, {0, NOWHERE});
     only_named = false;
@@ -101,7 +101,7 @@ void ProfileBuilder::Clear()
 // None: it isn't there, and shall not be.
 ProfileBuilder::EdgeInfo* ProfileBuilder::Info(const Edge& edge, bool may_add)
 {
-    const std::uint32_t hash = Hash(edge);
+    const uint32_t hash = Hash(edge);
     Place& place = Find(edge, hash);
     if (place.edge != NOWHERE)
         return &edges[place.edge].second;
@@ -121,7 +121,7 @@ void ProfileBuilder::Name(Vector3 v1, Vector3 v2)
         Info(Less(v1, v2) ? Edge{v2, v1} : Edge{v1, v2}, true);
 }
 
-void ProfileBuilder::AddEdge(Vector3 v1, Vector3 v2, Vector3 n, std::uint32_t edge_anim_mat)
+void ProfileBuilder::AddEdge(Vector3 v1, Vector3 v2, Vector3 n, uint32_t edge_anim_mat)
 {
     if (v1 == v2)
         return;

@@ -12,7 +12,7 @@ public:
     void Name(engine::Vector3 v1, engine::Vector3 v2);
     // One edge of a face, in the direction of its loop, with the face's normal.
     void AddEdge(engine::Vector3 v1, engine::Vector3 v2, engine::Vector3 normal,
-                 std::uint32_t edge_anim_mat);
+                 uint32_t edge_anim_mat);
     // Registers what was found; 0: nothing.
     int Finish(ProfileBlocks& blocks);
     ProfileBlocks::EdgesBlock Collect() const;
@@ -25,13 +25,13 @@ private:
         engine::Vector3 v1, v2;
         bool operator==(const Edge&) const = default;
     };
-    static std::uint32_t Hash(const Edge& edge);
+    static uint32_t Hash(const Edge& edge);
     // States in place of an angle.
     static constexpr float NO_VECTOR = 10, ONE_VECTOR = 11, TWO_VECTORS = 12, ANGLE_OVERFLOW = 13;
     struct EdgeInfo {
         engine::Vector3 normal1{0}, normal2{0};
-        float angle = NO_VECTOR;         // between the two, or one of the states
-        std::uint32_t edge_anim_mat = 0; // of the first face
+        float angle = NO_VECTOR;    // between the two, or one of the states
+        uint32_t edge_anim_mat = 0; // of the first face
     };
     EdgeInfo* Info(const Edge& edge, bool may_add);
 
@@ -40,12 +40,12 @@ private:
     // Where they are: open addressing, at most half full, a power of two. Each group has a table of
     // its own size, for wiping one as large as the largest needs takes far longer than most groups.
     struct Place {
-        std::uint32_t hash;
+        uint32_t hash;
         int edge; // NOWHERE: none
     };
     static constexpr int NOWHERE = -1;
     std::vector<Place> places;
 
-    Place& Find(const Edge& edge, std::uint32_t hash);
+    Place& Find(const Edge& edge, uint32_t hash);
     void DoublePlaces();
 };

@@ -15,7 +15,7 @@ ENGINE_COMPONENT(ShadowVSM)
 
 namespace {
 
-constexpr std::int64_t MOST_DRAWN = 3 * 300'000; // indices in one frame, beside the picture itself
+constexpr int64_t MOST_DRAWN = 3 * 300'000; // indices in one frame, beside the picture itself
 
 Format FirstSupported(std::initializer_list<Format> formats, const char* otherwise)
 {
@@ -27,7 +27,7 @@ Format FirstSupported(std::initializer_list<Format> formats, const char* otherwi
 
 } // namespace
 
-// ------------------------------------------------------------------ updates
+// ── Updates ──
 
 bool ShadowVSM::UpdateShadowsFull(const ShadowParameters& parameters)
 {
@@ -246,7 +246,7 @@ void ShadowVSM::Finish(const ShadowParameters& parameters)
                   glm::scale(Matrix4x4(1), Vector3(1.2f / resolutionAndroid)) * to_light);
 }
 
-// ------------------------------------------------------------------ end
+// ── End ──
 
 void ShadowVSM::DestroyTargets()
 {

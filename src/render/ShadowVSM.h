@@ -33,10 +33,10 @@ public:
         engine::Ref<ShadowVSM> owner;
         ShadowParameters parameters;
         int next_cascade = 0;
-        std::optional<std::int64_t> drawn = 0; // of that one: indices; none: all
+        std::optional<int64_t> drawn = 0; // of that one: indices; none: all
     };
 
-    // --- set in the template ---
+    // ── Set in the template ──
     engine::Ref<engine::Shader> blurShader;
     int resolutionPC = 1536; // not used here
     int resolutionAndroid = 1024;

@@ -23,23 +23,23 @@ public:
     Diagonals(FaceTriangulation& face, Vector3 up, std::span<const TriangulatorTess::Loop> loops)
         : corners(face.triangulation), points(face.v_list), up(up), twins(corners.size(), NONE)
     {
-        std::vector<std::pair<std::uint64_t, int>> sides;
+        std::vector<std::pair<uint64_t, int>> sides;
         sides.reserve(corners.size() + face.v_map.size());
         auto add = [&](int a, int b, int corner) {
             const auto [from, to] = std::minmax(a, b);
-            sides.emplace_back(std::uint64_t(from) << 32 | std::uint32_t(to), corner);
+            sides.emplace_back(uint64_t(from) << 32 | uint32_t(to), corner);
         };
         for (int i = 0; i < int(corners.size()); ++i)
             add(corners[i], corners[Next(i)], i);
         // An edge may also run into the face and back, with triangles on both of its sides.
         const int* corner = face.v_map.data();
         for (const auto& loop : loops) {
-            for (std::size_t i = 0; i < loop.size(); ++i)
+            for (size_t i = 0; i < loop.size(); ++i)
                 add(corner[i], corner[(i + 1) % loop.size()], NONE);
             corner += loop.size();
         }
         std::sort(sides.begin(), sides.end());
-        for (std::size_t i = 0, end; i < sides.size(); i = end) {
+        for (size_t i = 0, end; i < sides.size(); i = end) {
             for (end = i + 1; end < sides.size() && sides[end].first == sides[i].first;)
                 ++end;
             if (end == i + 2 && sides[i].second != NONE &&
@@ -53,7 +53,7 @@ public:
         std::vector<int> to_look_at(corners.size());
         std::iota(to_look_at.begin(), to_look_at.end(), 0);
         // Each turn makes the smallest angles larger, so this ends. Rounding might prevent it.
-        for (std::size_t turns = 10 * corners.size(); turns > 0 && !to_look_at.empty();) {
+        for (size_t turns = 10 * corners.size(); turns > 0 && !to_look_at.empty();) {
             const int side = to_look_at.back();
             to_look_at.pop_back();
             if (!IsTooLong(side))
@@ -130,8 +130,8 @@ private:
 // point, in its middle, from which all its triangles spread. False: it is no such face.
 static bool SpreadFromMiddle(FaceTriangulation& face, Vector3 up)
 {
-    constexpr std::size_t FEWEST_CORNERS = 6;
-    const std::size_t corners = face.v_map.size();
+    constexpr size_t FEWEST_CORNERS = 6;
+    const size_t corners = face.v_map.size();
     if (corners < FEWEST_CORNERS || face.v_list.size() != corners ||
         face.triangulation.size() != 3 * (corners - 2))
         return false;
@@ -141,7 +141,7 @@ static bool SpreadFromMiddle(FaceTriangulation& face, Vector3 up)
 
     std::vector<int> spread;
     bool reversed = false;
-    for (std::size_t i = 0; i < corners; ++i) {
+    for (size_t i = 0; i < corners; ++i) {
         const int from = face.v_map[i], to = face.v_map[(i + 1) % corners];
         const Vector3 a = face.v_list[from], b = face.v_list[to], side = b - a;
         const float height = glm::dot(up, glm::cross(side, middle - a));
@@ -172,7 +172,7 @@ void AvoidSlivers(FaceTriangulation& face, const Vector3d& normal,
     const Vector3 up(-normal); // one triangle can't tell: rounding turns thin ones either way
     if (may_add_point && SpreadFromMiddle(face, up))
         return;
-    for (std::size_t i = 0; i < face.triangulation.size(); i += 3) {
+    for (size_t i = 0; i < face.triangulation.size(); i += 3) {
         auto corner = [&](int j) { return face.v_list[face.triangulation[i + j]]; };
         if (IsFlat(corner(0), corner(1), corner(2)))
             return Diagonals(face, up, loops).Turn();

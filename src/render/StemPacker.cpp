@@ -10,16 +10,16 @@ namespace {
 constexpr TColor NONE{0x800}, ALL{0xF00};
 constexpr TColor RED{0x900}, GREEN{0xA00}, BLUE{0xC00};
 constexpr TColor NOT_GREEN{0xD00}, NOT_RED{0xE00};
-constexpr std::size_t FEW_SIDES = 8; // searched one by one
+constexpr size_t FEW_SIDES = 8; // searched one by one
 
-std::uint64_t UnorderedPair(int a, int b)
+uint64_t UnorderedPair(int a, int b)
 {
-    return std::uint64_t(std::uint32_t(std::min(a, b))) << 32 | std::uint32_t(std::max(a, b));
+    return uint64_t(uint32_t(std::min(a, b))) << 32 | uint32_t(std::max(a, b));
 }
 
-std::uint8_t RoundToByte(float x)
+uint8_t RoundToByte(float x)
 {
-    return std::uint8_t(std::nearbyint(x));
+    return uint8_t(std::nearbyint(x));
 }
 
 } // namespace
@@ -37,16 +37,15 @@ void StemPacker::CollectSides(std::span<const VisibleEdge> edges)
 // Of several entries for one side the last one counts.
 const EdgeColor* StemPacker::FindSide(int a, int b) const
 {
-    std::uint64_t key = UnorderedPair(a, b);
+    uint64_t key = UnorderedPair(a, b);
     if (sides.size() <= FEW_SIDES) {
-        for (std::size_t i = sides.size(); i-- > 0;)
+        for (size_t i = sides.size(); i-- > 0;)
             if (sides[i].key == key)
                 return &sides[i].color;
         return nullptr;
     }
-    auto after =
-        std::upper_bound(sides.begin(), sides.end(), key,
-                         [](std::uint64_t key, const Side& side) { return key < side.key; });
+    auto after = std::upper_bound(sides.begin(), sides.end(), key,
+                                  [](uint64_t key, const Side& side) { return key < side.key; });
     return after != sides.begin() && after[-1].key == key ? &after[-1].color : nullptr;
 }
 
@@ -121,7 +120,7 @@ StemPacker::Corners StemPacker::TwoSides(int a, int b, int c, bool reversed) con
         cb = RED;
     }
     if (cc.IsUnspec() || ca.CoversRGBWith(cc) || cb.CoversRGBWith(cc))
-        cc = {std::uint16_t(ca.rgba & cb.rgba)};
+        cc = {uint16_t(ca.rgba & cb.rgba)};
     if (reversed)
         return {{a, c, b}, {ca, cc, cb}};
     return {{a, b, c}, {ca, cb, cc}};
@@ -177,10 +176,10 @@ StemPacker::Corners StemPacker::OneSide(int a, int b, int c, bool reversed,
             }
         }
     }
-    std::uint8_t aa = RoundToByte(alpha_a), ab = RoundToByte(alpha_b), ac = RoundToByte(alpha_c);
+    uint8_t aa = RoundToByte(alpha_a), ab = RoundToByte(alpha_b), ac = RoundToByte(alpha_c);
 
     TColor ca = tags[a], cb = tags[b];
-    auto reusable = [](TColor tag, std::uint8_t alpha) {
+    auto reusable = [](TColor tag, uint8_t alpha) {
         return !tag.IsUnspec() && !tag.AllOfRGB() && tag.Alpha() == alpha;
     };
     if (reusable(cb, ab)) {
@@ -196,9 +195,9 @@ StemPacker::Corners StemPacker::OneSide(int a, int b, int c, bool reversed,
     // one of the colours that a and b share, c gets a line of its own, along a-b.
     const Vector3 ways[] = {Normalized(pa - pc), Normalized(pb - pc)};
     if (alpha_c == 0 && EdgePasses(c, Normalized(d), ways, computer))
-        for (std::uint16_t color : {TColor::R, TColor::G, TColor::B})
+        for (uint16_t color : {TColor::R, TColor::G, TColor::B})
             if (ca.rgba & cb.rgba & color) {
-                cc.rgba &= std::uint16_t(~color);
+                cc.rgba &= uint16_t(~color);
                 break;
             }
     if (reversed)
@@ -221,7 +220,7 @@ void StemPacker::ComputeVertexColorsForVisibleEdges(std::span<const VisibleEdge>
             for (auto [from, to] : {std::pair(edge.a, edge.b), {edge.b, edge.a}})
                 next_on_edge[from][next_on_edge[from][0] >= 0] = to;
 
-    for (std::size_t p = 0; p + 2 < triangulation.size(); p += 3) {
+    for (size_t p = 0; p + 2 < triangulation.size(); p += 3) {
         int l = triangulation[p], m = triangulation[p + 1], o = triangulation[p + 2];
         bool lm = SideVisible(l, m), mo = SideVisible(m, o), ol = SideVisible(o, l);
         Corners corners;

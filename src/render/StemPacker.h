@@ -20,18 +20,18 @@ struct VisibleEdge { // a side of a face, by the numbers of its vertices in the 
 };
 
 struct TColor {
-    static constexpr std::uint16_t A_MASK = 0xFF, R = 0x100, G = 0x200, B = 0x400, DEFINED = 0x800;
-    static constexpr std::uint16_t RGB = R | G | B;
-    std::uint16_t rgba = 0; // 0: unspecified
+    static constexpr uint16_t A_MASK = 0xFF, R = 0x100, G = 0x200, B = 0x400, DEFINED = 0x800;
+    static constexpr uint16_t RGB = R | G | B;
+    uint16_t rgba = 0; // 0: unspecified
 
     bool IsUnspec() const { return rgba == 0; }
     bool AllOfRGB() const { return (rgba & RGB) == RGB; }
     bool AnyOfRGB() const { return (rgba & RGB) != 0; }
     bool Partial() const { return AnyOfRGB() && !AllOfRGB(); }
     bool CoversRGBWith(TColor other) const { return ((rgba | other.rgba) & RGB) == RGB; }
-    TColor RGBComplement() const { return {std::uint16_t(rgba ^ RGB)}; }
-    TColor WithAlpha(std::uint8_t a) const { return {std::uint16_t((rgba & ~A_MASK) | a)}; }
-    std::uint8_t Alpha() const { return std::uint8_t(rgba); }
+    TColor RGBComplement() const { return {uint16_t(rgba ^ RGB)}; }
+    TColor WithAlpha(uint8_t a) const { return {uint16_t((rgba & ~A_MASK) | a)}; }
+    uint8_t Alpha() const { return uint8_t(rgba); }
     bool operator==(const TColor&) const = default;
 };
 
@@ -61,7 +61,7 @@ private:
         TColor tag[3];
     };
     struct Side {
-        std::uint64_t key;
+        uint64_t key;
         EdgeColor color;
     };
     struct VertexUsage {

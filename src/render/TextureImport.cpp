@@ -35,7 +35,7 @@ void Materials::ImportTexture(const QCommand& command)
     if (!srcmat->has_texture)
         return;
     const int longest_side = GetMaximumTextureSize(srcmat.get());
-    const std::span<const std::uint8_t> bytes(command.rawdata.data(), command.rawdata.size());
+    const std::span<const uint8_t> bytes(command.rawdata.data(), command.rawdata.size());
     std::optional<Image> image;
     bool transparency = false;
     if (command.id_list.empty()) {
@@ -99,7 +99,7 @@ int Materials::GetMaximumTextureSize(const SourceMaterial* srcmat)
     return _maximum_tex_size = side;
 }
 
-std::vector<std::uint8_t> Materials::GetTextureAsPng(Ref<Texture> texture, bool transparency)
+std::vector<uint8_t> Materials::GetTextureAsPng(Ref<Texture> texture, bool transparency)
 {
     Image image = ReadTexture(texture, transparency ? Format::RGBA32 : Format::RGB24);
     if (transparency)

@@ -9,7 +9,7 @@ using namespace engine;
 namespace {
 
 constexpr int SOLID_FROM = 253; // alpha
-constexpr std::int64_t MOST_PIXELS = std::int64_t{1} << 30;
+constexpr int64_t MOST_PIXELS = int64_t{1} << 30;
 
 int HalvedUntil(int side, int other, int most)
 {
@@ -23,30 +23,30 @@ int HalvedUntil(int side, int other, int most)
 void Halve(Image& image)
 {
     const int width = std::max(image.width / 2, 1), height = std::max(image.height / 2, 1);
-    const std::size_t right = image.width > 1 ? 4 : 0;
-    const std::size_t row = std::size_t{4} * image.width, up = image.height > 1 ? row : 0;
-    std::uint8_t* to = image.pixels.data();
+    const size_t right = image.width > 1 ? 4 : 0;
+    const size_t row = size_t{4} * image.width, up = image.height > 1 ? row : 0;
+    uint8_t* to = image.pixels.data();
     for (int y = 0; y < height; y++) {
-        const std::uint8_t* from = image.pixels.data() + (up ? 2 * y * row : 0);
+        const uint8_t* from = image.pixels.data() + (up ? 2 * y * row : 0);
         for (int x = 0; x < width; x++, from += 2 * right, to += 4) {
-            const std::uint8_t *a = from, *b = from + right, *c = from + up, *d = c + right;
+            const uint8_t *a = from, *b = from + right, *c = from + up, *d = c + right;
             const int red = a[0] + b[0] + c[0] + d[0], green = a[1] + b[1] + c[1] + d[1],
                       blue = a[2] + b[2] + c[2] + d[2], alpha = a[3] + b[3] + c[3] + d[3];
-            to[0] = static_cast<std::uint8_t>((red + 1) / 4);
-            to[1] = static_cast<std::uint8_t>((green + 1) / 4);
-            to[2] = static_cast<std::uint8_t>((blue + 1) / 4);
-            to[3] = static_cast<std::uint8_t>((alpha + 3) / 4);
+            to[0] = static_cast<uint8_t>((red + 1) / 4);
+            to[1] = static_cast<uint8_t>((green + 1) / 4);
+            to[2] = static_cast<uint8_t>((blue + 1) / 4);
+            to[3] = static_cast<uint8_t>((alpha + 3) / 4);
         }
     }
     image.width = width;
     image.height = height;
-    image.pixels.resize(std::size_t{4} * width * height);
+    image.pixels.resize(size_t{4} * width * height);
 }
 
 template <int BYTES>
-void TurnRow(const std::uint8_t* from, std::uint8_t* to, std::int64_t width)
+void TurnRow(const uint8_t* from, uint8_t* to, int64_t width)
 {
-    for (std::int64_t x = 0; x < width; x++, from += BYTES, to += 4) {
+    for (int64_t x = 0; x < width; x++, from += BYTES, to += 4) {
         to[0] = from[2];
         to[1] = from[1];
         to[2] = from[0];
@@ -56,7 +56,7 @@ void TurnRow(const std::uint8_t* from, std::uint8_t* to, std::int64_t width)
 
 } // namespace
 
-std::optional<Image> TextureOps::LoadImage(std::span<const std::uint8_t> rawdata, int maxSize)
+std::optional<Image> TextureOps::LoadImage(std::span<const uint8_t> rawdata, int maxSize)
 {
     const auto size = ImageSize(rawdata);
     if (!size)
@@ -76,7 +76,7 @@ std::optional<Image> TextureOps::LoadPlainRows(const PlainRows& rows, int maxSiz
         Log::Error("Texture too large");
         return std::nullopt;
     }
-    const auto length = static_cast<std::int64_t>(bytes.size());
+    const auto length = static_cast<int64_t>(bytes.size());
     int pixel_bytes = 0;
     if (width > 0 && height > 0 && padding >= 0 && padding <= length)
         for (int count : {4, 3})
@@ -89,10 +89,10 @@ std::optional<Image> TextureOps::LoadPlainRows(const PlainRows& rows, int maxSiz
         return std::nullopt;
     }
     Image image{static_cast<int>(width), static_cast<int>(height), Format::RGBA32, {}};
-    image.pixels.resize(static_cast<std::size_t>(4 * width * height));
-    const std::uint8_t* from = bytes.data();
-    for (std::int64_t row = height - 1; row >= 0; row--, from += width * pixel_bytes + padding) {
-        std::uint8_t* to = image.pixels.data() + row * width * 4;
+    image.pixels.resize(static_cast<size_t>(4 * width * height));
+    const uint8_t* from = bytes.data();
+    for (int64_t row = height - 1; row >= 0; row--, from += width * pixel_bytes + padding) {
+        uint8_t* to = image.pixels.data() + row * width * 4;
         pixel_bytes == 3 ? TurnRow<3>(from, to, width) : TurnRow<4>(from, to, width);
     }
     while (image.width > maxSize || image.height > maxSize)
@@ -102,14 +102,14 @@ std::optional<Image> TextureOps::LoadPlainRows(const PlainRows& rows, int maxSiz
 
 void TextureOps::TransformColorsInPlace(Image& image, std::span<const double> t)
 {
-    const auto step = static_cast<std::size_t>(PixelBytes(image.format));
-    for (std::size_t i = 0; i + step <= image.pixels.size(); i += step) {
-        std::uint8_t* pixel = &image.pixels[i];
+    const auto step = static_cast<size_t>(PixelBytes(image.format));
+    for (size_t i = 0; i + step <= image.pixels.size(); i += step) {
+        uint8_t* pixel = &image.pixels[i];
         const double r = pixel[0] / 255.0, g = pixel[1] / 255.0, b = pixel[2] / 255.0;
-        for (std::size_t row = 0; row < 3; row++) {
+        for (size_t row = 0; row < 3; row++) {
             const double* m = &t[4 * row];
             const double value = m[0] * r + m[1] * g + m[2] * b + m[3];
-            pixel[row] = static_cast<std::uint8_t>(value > 0 ? std::min(value, 1.0) * 255.9 : 0);
+            pixel[row] = static_cast<uint8_t>(value > 0 ? std::min(value, 1.0) * 255.9 : 0);
         }
     }
 }
@@ -118,7 +118,7 @@ bool TextureOps::HasTransparentPixels(const Image& image)
 {
     if (PixelBytes(image.format) != 4)
         return false;
-    for (std::size_t i = 3; i < image.pixels.size(); i += 4)
+    for (size_t i = 3; i < image.pixels.size(); i += 4)
         if (image.pixels[i] < SOLID_FROM)
             return true;
     return false;
@@ -126,27 +126,27 @@ bool TextureOps::HasTransparentPixels(const Image& image)
 
 namespace {
 
-using Pixel = std::array<std::uint8_t, 4>;
+using Pixel = std::array<uint8_t, 4>;
 
 // Half as large, rounded up. Colours count as much as they are solid; alpha is 0 only where all
 // four pixels are clear.
 std::vector<Pixel> HalfAsLarge(const Pixel* from, int width, int height)
 {
-    std::vector<Pixel> half(std::size_t((width + 1) / 2) * ((height + 1) / 2));
+    std::vector<Pixel> half(size_t((width + 1) / 2) * ((height + 1) / 2));
     Pixel* to = half.data();
     for (int y = 0; y < height; y += 2)
         for (int x = 0; x < width; x += 2) {
             int alpha = 0, sums[3] = {};
             for (int row = y; row < std::min(y + 2, height); row++)
                 for (int column = x; column < std::min(x + 2, width); column++) {
-                    const Pixel& pixel = from[std::size_t(row) * width + column];
+                    const Pixel& pixel = from[size_t(row) * width + column];
                     alpha += pixel[3];
                     for (int i = 0; i < 3; i++)
                         sums[i] += pixel[3] * pixel[i];
                 }
             if (alpha > 0)
-                *to = {std::uint8_t(sums[0] / alpha), std::uint8_t(sums[1] / alpha),
-                       std::uint8_t(sums[2] / alpha), std::uint8_t((alpha + 3) / 4)};
+                *to = {uint8_t(sums[0] / alpha), uint8_t(sums[1] / alpha), uint8_t(sums[2] / alpha),
+                       uint8_t((alpha + 3) / 4)};
             to++;
         }
     return half;
@@ -162,9 +162,9 @@ void ColorClear(Pixel* pixels, int width, int height)
     ColorClear(half.data(), half_width, (height + 1) / 2);
     for (int y = 0; y < height; y++)
         for (int x = 0; x < width; x++) {
-            Pixel& pixel = pixels[std::size_t(y) * width + x];
+            Pixel& pixel = pixels[size_t(y) * width + x];
             if (pixel[3] == 0)
-                std::copy_n(half[std::size_t(y / 2) * half_width + x / 2].data(), 3, pixel.data());
+                std::copy_n(half[size_t(y / 2) * half_width + x / 2].data(), 3, pixel.data());
         }
 }
 
@@ -175,8 +175,8 @@ std::vector<TextureOps::ClearPixels> TextureOps::ColorClearPixels(Image& image)
     static_assert(sizeof(Pixel) == 4);
     std::vector<ClearPixels> own;
     auto* pixels = reinterpret_cast<Pixel*>(image.pixels.data());
-    const auto count = std::uint32_t(image.pixels.size() / 4);
-    for (std::uint32_t i = 0; i < count; i++) {
+    const auto count = uint32_t(image.pixels.size() / 4);
+    for (uint32_t i = 0; i < count; i++) {
         const auto [r, g, b, a] = pixels[i];
         if (a != 0)
             continue;
@@ -193,6 +193,6 @@ std::vector<TextureOps::ClearPixels> TextureOps::ColorClearPixels(Image& image)
 void TextureOps::RestoreClearPixels(Image& image, std::span<const ClearPixels> own)
 {
     for (const ClearPixels& run : own)
-        for (std::uint32_t i = run.first; i < run.first + run.count; i++)
-            std::copy_n(run.color.data(), 3, &image.pixels.at(std::size_t{4} * i));
+        for (uint32_t i = run.first; i < run.first + run.count; i++)
+            std::copy_n(run.color.data(), 3, &image.pixels.at(size_t{4} * i));
 }

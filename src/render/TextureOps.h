@@ -13,13 +13,12 @@
 struct TextureOps {
     // A PNG or JPEG file, with both sides halved until neither exceeds `maxSize`. The full picture
     // never lies in memory. None: it can't be read.
-    static std::optional<engine::Image> LoadImage(std::span<const std::uint8_t> rawdata,
-                                                  int maxSize);
+    static std::optional<engine::Image> LoadImage(std::span<const uint8_t> rawdata, int maxSize);
 
     // Top row first, blue before green before red, maybe alpha, then some padding.
     struct PlainRows {
-        std::int64_t width = 0, height = 0, row_padding = 0;
-        std::span<const std::uint8_t> bytes;
+        int64_t width = 0, height = 0, row_padding = 0;
+        std::span<const uint8_t> bytes;
     };
     // Reduced in the same way. None, with the reason in the log: the bytes are no such picture.
     static std::optional<engine::Image> LoadPlainRows(const PlainRows& rows, int maxSize,
@@ -33,8 +32,8 @@ struct TextureOps {
     // is solid. The first gives them the colour of their solid neighbours and returns their own,
     // the second gives these back. RGBA32 only.
     struct ClearPixels { // in a row, of one colour
-        std::uint32_t first = 0, count = 0;
-        std::array<std::uint8_t, 3> color{};
+        uint32_t first = 0, count = 0;
+        std::array<uint8_t, 3> color{};
     };
     static std::vector<ClearPixels> ColorClearPixels(engine::Image& image);
     static void RestoreClearPixels(engine::Image& image, std::span<const ClearPixels> own);

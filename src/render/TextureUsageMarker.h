@@ -9,7 +9,7 @@
 class TextureUsageMarker {
 public:
     explicit TextureUsageMarker(int max_count)
-        : full_usage_mask((std::uint64_t(1) << max_count) - 1),
+        : full_usage_mask((uint64_t(1) << max_count) - 1),
           full_usage_mask_without_highest_bit(full_usage_mask >> 1)
     {
     }
@@ -17,8 +17,8 @@ public:
     void AddUsage(int bit, bool is_double) { current_usage_mask |= Mask(bit, is_double); }
     void RemoveUsage(int bit, bool is_double) { current_usage_mask &= ~Mask(bit, is_double); }
 
-    std::uint64_t SingleFreeBits() const { return full_usage_mask & ~current_usage_mask; }
-    std::uint64_t DoubleFreeBits() const // those free together with the next one
+    uint64_t SingleFreeBits() const { return full_usage_mask & ~current_usage_mask; }
+    uint64_t DoubleFreeBits() const // those free together with the next one
     {
         return ~(current_usage_mask | current_usage_mask >> 1) &
                full_usage_mask_without_highest_bit;
@@ -30,27 +30,24 @@ public:
 
     bool AnyTwoSingleFreeBits() const
     {
-        std::uint64_t s = SingleFreeBits();
+        uint64_t s = SingleFreeBits();
         return (s & (s - 1)) != 0;
     }
     bool AnyDoubleAndSingleFreeBits() const // one pair, and a slot outside it
     {
-        std::uint64_t d = DoubleFreeBits();
+        uint64_t d = DoubleFreeBits();
         return (d & (d - 1)) != 0 || (d != 0 && 3 * d != SingleFreeBits());
     }
     bool AnyTwoDoubleFreeBits() const // two pairs that don't overlap
     {
-        std::uint64_t d = DoubleFreeBits(), e = d & (d - 1);
+        uint64_t d = DoubleFreeBits(), e = d & (d - 1);
         return e != 0 && d != (e ^ (e >> 1));
     }
     int CurrentUsageCount() const { return std::popcount(current_usage_mask); }
 
 private:
-    std::uint64_t full_usage_mask, full_usage_mask_without_highest_bit;
-    std::uint64_t current_usage_mask = 0;
+    uint64_t full_usage_mask, full_usage_mask_without_highest_bit;
+    uint64_t current_usage_mask = 0;
 
-    static std::uint64_t Mask(int bit, bool is_double)
-    {
-        return std::uint64_t(is_double ? 3 : 1) << bit;
-    }
+    static uint64_t Mask(int bit, bool is_double) { return uint64_t(is_double ? 3 : 1) << bit; }
 };

@@ -1,12 +1,12 @@
 #include "render/Uploads.h"
 
-UploadJob UploadJob::Write(MeshBuffer buffer, std::size_t first_byte, std::size_t size)
+UploadJob UploadJob::Write(MeshBuffer buffer, size_t first_byte, size_t size)
 {
     UploadJob job;
     job.buffer = buffer;
     job.first_byte = first_byte;
     job.size = size;
-    job.bytes.reset(static_cast<std::uint8_t*>(Pieces::Allocate(size)));
+    job.bytes.reset(static_cast<uint8_t*>(Pieces::Allocate(size)));
     return job;
 }
 
@@ -44,8 +44,7 @@ void PendingUploads::Batch::Draw(UploadJob::Kind kind, std::vector<MeshRun> runs
     jobs.push_back(std::move(job));
 }
 
-std::uint8_t* PendingUploads::Batch::Write(MeshBuffer buffer, std::size_t first_byte,
-                                           std::size_t size)
+uint8_t* PendingUploads::Batch::Write(MeshBuffer buffer, size_t first_byte, size_t size)
 {
     jobs.push_back(UploadJob::Write(buffer, first_byte, size));
     return jobs.back().bytes.get();
@@ -68,7 +67,7 @@ void PendingUploads::TakeArrived()
     arrived.clear();
 }
 
-bool UploadBudget::Spend(std::size_t bytes)
+bool UploadBudget::Spend(size_t bytes)
 {
     if (bytes > in_any_case)
         return Clock::now() < end;
@@ -83,7 +82,7 @@ bool PendingUploads::Prepare(IMeshBuffers& buffers, UploadBudget& budget)
         if (!batch.beside)
             return true;                // all at once, then
         while (batch.jobs.size() > 1) { // the last one says how much is drawn
-            const std::size_t size = batch.jobs.front().size;
+            const size_t size = batch.jobs.front().size;
             if ((size > 0 && !buffers.HasMemory()) || !budget.Spend(size))
                 return false;
             batch.jobs.front().Run(buffers);

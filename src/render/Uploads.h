@@ -42,8 +42,7 @@ public:
     virtual void AllocateTriangles(int capacity) = 0;
     virtual void AllocateEdges(int capacity) = 0;
     virtual bool HasMemory() = 0; // false: writes would have to wait for that of new buffers
-    virtual void Write(MeshBuffer buffer, std::size_t first_byte,
-                       std::span<const std::uint8_t> bytes) = 0;
+    virtual void Write(MeshBuffer buffer, size_t first_byte, std::span<const uint8_t> bytes) = 0;
     virtual void SetTriangles(const std::vector<MeshRun>& runs) = 0; // all that is drawn
     virtual void SetEdges(const std::vector<MeshRun>& runs) = 0;     // likewise
     virtual void Show() = 0; // new buffers take the place of the old ones
@@ -55,10 +54,10 @@ struct UploadJob {
     int count = 0;             // Allocate…
     std::vector<MeshRun> runs; // Triangles, Edges
     MeshBuffer buffer = MeshBuffer::Vertices;
-    std::size_t first_byte = 0, size = 0;
-    std::unique_ptr<std::uint8_t[], Pieces::Deleter> bytes;
+    size_t first_byte = 0, size = 0;
+    std::unique_ptr<uint8_t[], Pieces::Deleter> bytes;
 
-    static UploadJob Write(MeshBuffer buffer, std::size_t first_byte, std::size_t size);
+    static UploadJob Write(MeshBuffer buffer, size_t first_byte, size_t size);
     void Run(IMeshBuffers& buffers) const;
 };
 
@@ -66,13 +65,13 @@ struct UploadJob {
 // any case, so that a small change never waits.
 class UploadBudget {
 public:
-    bool Spend(std::size_t bytes); // false: not in this frame
+    bool Spend(size_t bytes); // false: not in this frame
 
 private:
     // Of real time, since tests turn the program's clock as they like.
     using Clock = std::chrono::steady_clock;
     const Clock::time_point end = Clock::now() + std::chrono::milliseconds(4);
-    std::size_t in_any_case = 8 << 20;
+    size_t in_any_case = 8 << 20;
 };
 
 // The jobs of one or more calls of Done, in order, with what they lead to.
@@ -88,7 +87,7 @@ public:
         void Do(UploadJob::Kind kind, int count);
         void Draw(UploadJob::Kind kind, std::vector<MeshRun> runs); // Triangles or Edges
         // Bytes to fill in before the batch is added.
-        std::uint8_t* Write(MeshBuffer buffer, std::size_t first_byte, std::size_t size);
+        uint8_t* Write(MeshBuffer buffer, size_t first_byte, size_t size);
     };
     void Add(Batch batch);
     // Writes what can be written beside the old picture, until `budget` is used up. True: Run may

@@ -12,8 +12,8 @@
 
 namespace warehouse_file {
 
-constexpr std::int32_t SIG1 = 0x4E4F5551, SIG2 = 0x0912867A;             // "QUON"
-constexpr std::int32_t BLK_TEXTURE = 0x72747854, BLK_PIECE = 0x63656950; // "Txtr", "Piec"
+constexpr int32_t SIG1 = 0x4E4F5551, SIG2 = 0x0912867A;             // "QUON"
+constexpr int32_t BLK_TEXTURE = 0x72747854, BLK_PIECE = 0x63656950; // "Txtr", "Piec"
 
 struct Header {
     engine::Vector3 position{0}, rotation{0}; // of the model's root; degrees
@@ -34,31 +34,31 @@ BOOST_DESCRIBE_STRUCT(TextureDef, (),
                        base_mat))
 
 // Texts begin with their length, seven bits a byte, the low ones first.
-inline void PutText(std::vector<std::uint8_t>& out, std::string_view text)
+inline void PutText(std::vector<uint8_t>& out, std::string_view text)
 {
-    std::size_t length = text.size();
+    size_t length = text.size();
     for (; length > 127; length >>= 7)
-        out.push_back(static_cast<std::uint8_t>(length | 128));
-    out.push_back(static_cast<std::uint8_t>(length));
+        out.push_back(static_cast<uint8_t>(length | 128));
+    out.push_back(static_cast<uint8_t>(length));
     out.insert(out.end(), text.begin(), text.end());
 }
 
 inline std::string_view ReadText(engine::ByteReader& in)
 {
-    std::uint64_t length = 0;
+    uint64_t length = 0;
     for (int shift = 0;; shift += 7) {
         if (shift > 28)
             throw engine::BadRecord("a text without an end to its length");
-        const auto byte = in.Read<std::uint8_t>();
-        length |= std::uint64_t{byte & 127u} << shift;
+        const auto byte = in.Read<uint8_t>();
+        length |= uint64_t{byte & 127u} << shift;
         if (byte < 128)
             break;
     }
-    const auto bytes = in.ReadBytes(in.CheckCount(static_cast<std::int64_t>(length), 1));
+    const auto bytes = in.ReadBytes(in.CheckCount(static_cast<int64_t>(length), 1));
     return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
 }
 
 // The whole file of what the renderer shows now, while the geometry thread stands still.
-std::vector<std::uint8_t> Write(bool force_identity_matrix);
+std::vector<uint8_t> Write(bool force_identity_matrix);
 
 } // namespace warehouse_file

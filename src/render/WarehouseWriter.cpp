@@ -14,11 +14,11 @@ namespace warehouse_file {
 
 namespace {
 
-constexpr std::size_t ROOM_FOR_COUNT = 64; // blanks behind the first header
+constexpr size_t ROOM_FOR_COUNT = 64; // blanks behind the first header
 
 class Writer {
 public:
-    std::vector<std::uint8_t> blocks;
+    std::vector<uint8_t> blocks;
     int piece_count = 0;
 
     void AddPiece(const LargeSketchPiece& piece)
@@ -31,18 +31,18 @@ public:
         Put(BLK_PIECE);
         for (float channel : {color.r, color.g, color.b, color.a})
             blocks.push_back(
-                static_cast<std::uint8_t>(std::nearbyint(std::clamp(channel, 0.0f, 1.0f) * 255)));
+                static_cast<uint8_t>(std::nearbyint(std::clamp(channel, 0.0f, 1.0f) * 255)));
         Put(texture);
         piece.DumpVisibleFaces(blocks);
         piece_count++;
     }
 
 private:
-    std::map<std::uint64_t, int> textures;
+    std::map<uint64_t, int> textures;
 
-    void Put(std::int32_t value)
+    void Put(int32_t value)
     {
-        const auto* bytes = reinterpret_cast<const std::uint8_t*>(&value);
+        const auto* bytes = reinterpret_cast<const uint8_t*>(&value);
         blocks.insert(blocks.end(), bytes, bytes + sizeof value);
     }
 
@@ -72,11 +72,11 @@ private:
         def.base_mat = clear ? "fade" : material.IsTransparent() ? "transparent" : "opaque";
         Put(BLK_TEXTURE);
         PutText(blocks, ToJson(def));
-        const std::size_t step = static_cast<std::size_t>(def.bytes_per_pixel);
-        const std::size_t row = step * static_cast<std::size_t>(image.width);
-        for (std::size_t y = static_cast<std::size_t>(image.height); y-- > 0;)
-            for (std::size_t x = 0; x < row; x += step) {
-                const std::uint8_t* pixel = &image.pixels[y * row + x];
+        const size_t step = static_cast<size_t>(def.bytes_per_pixel);
+        const size_t row = step * static_cast<size_t>(image.width);
+        for (size_t y = static_cast<size_t>(image.height); y-- > 0;)
+            for (size_t x = 0; x < row; x += step) {
+                const uint8_t* pixel = &image.pixels[y * row + x];
                 blocks.insert(blocks.end(), {pixel[2], pixel[1], pixel[0]});
                 if (clear)
                     blocks.push_back(pixel[3]);
@@ -86,7 +86,7 @@ private:
 
 } // namespace
 
-std::vector<std::uint8_t> Write(bool force_identity_matrix)
+std::vector<uint8_t> Write(bool force_identity_matrix)
 {
     auto root = Offered<IModelRoot>();
     const auto place = root->RootTransform();
@@ -106,15 +106,15 @@ std::vector<std::uint8_t> Write(bool force_identity_matrix)
             [&](const LargeSketchPiece& piece) { writer.AddPiece(piece); });
 
     // As long as it was before the pieces were counted.
-    const std::size_t length = ToJson(header).size() + ROOM_FOR_COUNT;
+    const size_t length = ToJson(header).size() + ROOM_FOR_COUNT;
     header.piece_count = writer.piece_count;
     std::string text = ToJson(header);
     text.resize(length, ' ');
 
-    std::vector<std::uint8_t> file;
+    std::vector<uint8_t> file;
     file.reserve(writer.blocks.size() + length + 16);
-    for (std::int32_t signature : {SIG1, SIG2}) {
-        const auto* bytes = reinterpret_cast<const std::uint8_t*>(&signature);
+    for (int32_t signature : {SIG1, SIG2}) {
+        const auto* bytes = reinterpret_cast<const uint8_t*>(&signature);
         file.insert(file.end(), bytes, bytes + sizeof signature);
     }
     PutText(file, text);

@@ -29,7 +29,7 @@ ZozeRevezu::State::~State() = default;
 ZozeRevezu::ZozeRevezu() : state(std::make_unique<State>()) {}
 ZozeRevezu::~ZozeRevezu() = default;
 
-// ------------------------------------------------------------------ life
+// ── Life ──
 
 void ZozeRevezu::OnStart()
 {
@@ -119,7 +119,7 @@ void ZozeRevezu::EdgesProfilesHaveBeenUpdated()
     state->meshes->profiles.changed = true;
 }
 
-// ------------------------------------------------------------------ once a frame
+// ── Once a frame ──
 
 void ZozeRevezu::State::PreCull(ZozeRevezu& owner, Camera& camera)
 {
@@ -319,7 +319,7 @@ void ZozeRevezu::State::BindBuffers(DrawnMesh& mesh)
     mesh.mpb.Set(NORMALS, mesh.buffers.Shown().normals.Get());
 }
 
-// ------------------------------------------------------------------ contents
+// ── Contents ──
 
 std::optional<Bounds> ZozeRevezu::TryGetLocalBounds() const
 {
@@ -374,7 +374,7 @@ void ZozeRevezu::SetAnimationMatrix(int animation_number, const Matrix4x4& matri
     });
 }
 
-void ZozeRevezu::SetEdgeColorByIndex(std::uint8_t index, Color color)
+void ZozeRevezu::SetEdgeColorByIndex(uint8_t index, Color color)
 {
     ::SetEdgeColorByIndex(index, color);
 }

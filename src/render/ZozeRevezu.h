@@ -28,7 +28,7 @@ public:
 
 class ZozeRevezu : public engine::Component {
 public:
-    // --- set in the template ---
+    // ── Set in the template ──
     engine::Ref<engine::Material> faceOpaqueMaterial, faceTransparentMaterial;
     engine::Ref<engine::Material> faceEarlyDepthMaterial;
     engine::Ref<engine::Material> edgeMaterial, hqEdgeMaterial, profileEdgeMaterial;
@@ -47,14 +47,14 @@ public:
     std::shared_ptr<IModelFeed> Feed();
     std::shared_ptr<BigMeshes> Meshes() const; // the same, face by face
 
-    // --- uploads ---
+    // ── Uploads ──
     void Flush();                    // any thread
     bool WaitingToFlush() const;     // any thread; a model is loaded when this turns false
     void MaterialsHaveBeenUpdated(); // any thread
     void EdgesProfilesHaveBeenUpdated();
     void InvalidateCmdbufs(); // something that isn't a mesh has changed in what is drawn
 
-    // --- how it looks ---
+    // ── How it looks ──
     bool HighQuality() const;
     void SetHighQuality(bool on);
     EdgeStyle ActiveEdgeStyle() const;
@@ -67,7 +67,7 @@ public:
     float GetPseudoOpaqueAlpha() const;
     bool SetPseudoOpaqueAlpha(float alpha); // true: shadows must be computed anew
 
-    // --- light ---
+    // ── Light ──
     void SetLightDirection(engine::Vector3 direction); // the way that the sun shines, in the model
     void SetGlobalAmbientLight(float ambient, float contrast);
     void LightProbesUpdated();
@@ -77,14 +77,14 @@ public:
     // Draws the depth of all that casts shadows, in the model's frame. Free when nothing changed.
     engine::Ref<engine::CommandBuffer> BuildShadowCommandBuffer();
 
-    // --- contents ---
+    // ── Contents ──
     std::optional<engine::Bounds> TryGetLocalBounds() const; // none: nothing to see
     // What the geometry thread has prepared becomes colliders. False: some of it must be prepared
     // first.
     bool ApplyMeshColliderData();
     // Moves what has that animation number, 2 to 127; in the model's frame.
     void SetAnimationMatrix(int animation_number, const engine::Matrix4x4& matrix);
-    static void SetEdgeColorByIndex(std::uint8_t index, engine::Color color); // any thread
+    static void SetEdgeColorByIndex(uint8_t index, engine::Color color); // any thread
     static void FixDashedEdgeScale(float model_scale);
 
     // One piece for each material of each mesh. The geometry thread must stand still meanwhile.

@@ -51,7 +51,7 @@ bool IsBlank(const std::string& text)
 {
     return text.find_first_not_of(" \t\r\n") == text.npos;
 }
-std::string Number(std::int64_t count)
+std::string Number(int64_t count)
 {
     return NumberText(double(count));
 }
@@ -174,8 +174,7 @@ EntityTexts EntityTexts::Of(const std::vector<Picks::Pick>& selected,
                     ":" + FacesAndEdges(counts.Of(opened), "\n    "),
                 nullptr};
     if (selected.size() > 1)
-        return {Number(std::int64_t(selected.size())) + " selected", OfMany(selected, counts),
-                nullptr};
+        return {Number(int64_t(selected.size())) + " selected", OfMany(selected, counts), nullptr};
     const auto group = AsGroup(selected[0]);
     return {KindOf(selected[0]), OfOne(selected[0], group, counts, text_size), group};
 }

@@ -322,7 +322,7 @@ std::optional<Vector3d> PointInside(const Vector3d& normal, const PlaneLoops& lo
             heights.push_back(view(corner).y);
     std::sort(heights.begin(), heights.end());
     std::vector<std::pair<double, double>> gaps; // how wide, and where its middle is
-    for (std::size_t i = 1; i < heights.size(); i++)
+    for (size_t i = 1; i < heights.size(); i++)
         if (heights[i] > heights[i - 1])
             gaps.push_back({heights[i] - heights[i - 1], (heights[i] + heights[i - 1]) / 2});
     std::stable_sort(gaps.begin(), gaps.end(),
@@ -335,7 +335,7 @@ std::optional<Vector3d> PointInside(const Vector3d& normal, const PlaneLoops& lo
     for (auto [gap, height] : gaps) {
         std::vector<std::pair<double, Vector3d>> crossings;
         for (auto& loop : loops)
-            for (std::size_t i = 0; i < loop.size(); i++) {
+            for (size_t i = 0; i < loop.size(); i++) {
                 const Vector3d &a = loop[i], &b = loop[(i + 1) % loop.size()];
                 const double from = view(a).y, to = view(b).y;
                 if ((from > height) == (to > height))
@@ -345,7 +345,7 @@ std::optional<Vector3d> PointInside(const Vector3d& normal, const PlaneLoops& lo
             }
         std::stable_sort(crossings.begin(), crossings.end(),
                          [](const auto& a, const auto& b) { return a.first < b.first; });
-        for (std::size_t i = 1; i < crossings.size(); i += 2) {
+        for (size_t i = 1; i < crossings.size(); i += 2) {
             const double room = std::min(gap, crossings[i].first - crossings[i - 1].first);
             if (room > best_room) {
                 best_room = room;

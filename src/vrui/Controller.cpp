@@ -104,7 +104,7 @@ void Controller::ShowModel(bool visible)
         model->object->SetActive(visible);
 }
 
-// --- Model and state
+// ── Model and state ──
 
 void Controller::UpdateControllerModel()
 {
@@ -286,7 +286,7 @@ Ref<engine::Component> Controller::CurrentHoverTracker() const
     return tracker_hover ? tracker_hover->Component() : Ref<engine::Component>();
 }
 
-// --- Velocities: of the ways to the last few poses the slowest counts, since it trembles least
+// ── Velocities: of the ways to the last few poses the slowest counts, since it trembles least ──
 
 void Controller::UpdateVelocityEstimates()
 {
@@ -332,7 +332,7 @@ Vector3 Controller::DampingEstimateAngularVelocity() const
     return *slowest;
 }
 
-// --- Services
+// ── Services ──
 
 void Controller::HapticPulse(int duration_micro_sec)
 {
@@ -428,7 +428,7 @@ void Controller::SetComponentColor(EColorizableComponent component, Color color)
         manager.SetComponentColor(*this, 8, color);
 }
 
-// --- Hints
+// ── Hints ──
 
 void Controller::SetControllerHint(Hint& hint, const std::string& text)
 {

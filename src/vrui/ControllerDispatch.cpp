@@ -99,7 +99,7 @@ void Controller::AfterControllersUpdate(std::function<void(const Controllers&)> 
     tables->after_controllers_update.push_back(std::move(handler));
 }
 
-// --- The frame
+// ── The frame ──
 
 void Controller::_UpdateAllControllers(const Controllers& all)
 {
@@ -240,7 +240,7 @@ bool Controller::ActiveWith(const ControllerTracker& tracker) const
            active_grip.get() == &tracker || active_touchpad.get() == &tracker;
 }
 
-// --- Buttons
+// ── Buttons ──
 
 std::shared_ptr<ControllerTracker> Controller::FindHandler(unsigned families)
 {

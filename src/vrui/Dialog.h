@@ -20,7 +20,7 @@ public:
     static constexpr int UI_layer = 29;     // of every canvas of a dialog
     static constexpr int RENDER_layer = 30; // while the dialog's own cameras draw them
 
-    // --- set in the template ---
+    // ── Set in the template ──
     bool alreadyPositioned = false; // otherwise it hides until DisplayDialog
     bool automaticKeyboard = true;  // opens one below a dialog with an input field
     bool scrollWholeDialog = false; // by scrolling where no widget takes it
@@ -35,7 +35,7 @@ public:
     void DisplayDialog();
     void ScheduleRendering(); // one redraw for all requests of a frame, in time for its picture
 
-    // --- widgets by name ---
+    // ── Widgets by name ──
     using Value = std::variant<std::monostate, bool, int, float, std::string>;
     // The new listener takes the place of all others, and doesn't hear this value.
     template <class T>
@@ -45,7 +45,7 @@ public:
     void SetClick(const std::string& widget_name, std::function<void()> onClick);
     void SetChoices(const std::string& widget_name, const std::vector<std::string>& choices);
 
-    // --- popups: one at a time; asking again for the same one closes it ---
+    // ── Popups: one at a time; asking again for the same one closes it ──
     // Nothing in the program opens one yet.
     using DialogBuilderDelegate = std::function<engine::Ref<Dialog>()>;
     engine::Ref<Dialog> MakePopup(Controller& controller,

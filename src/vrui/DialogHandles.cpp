@@ -11,7 +11,7 @@ using namespace engine;
 ENGINE_COMPONENT(PopupDialogTitle)
 ENGINE_COMPONENT(ResizeHandle)
 
-// --- The title bar
+// ── The title bar ──
 
 bool PopupDialogTitle::Handles(PointerEvent kind) const
 {
@@ -77,7 +77,7 @@ void PopupDialogTitle::UpdateMaterial()
     cube->materials.assign(1, shown);
 }
 
-// --- The corner
+// ── The corner ──
 
 namespace {
 RunState<std::map<std::string, Vector2>> saved_sizes; // by the name of the dialog

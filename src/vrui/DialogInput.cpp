@@ -100,7 +100,7 @@ std::vector<Ref<SceneObject>> MoveHover(Pointer& pointer, Ref<SceneObject> targe
     return noticed;
 }
 
-// --- Modules
+// ── Modules ──
 
 Ref<DialogInputModule> DialogInputModule::Current()
 {
@@ -115,7 +115,7 @@ void DialogInputModule::OnDisabled()
     std::erase(*running, Ref(this));
 }
 
-// --- The mouse
+// ── The mouse ──
 
 void PopupVRInputModule::OnDisabled()
 {

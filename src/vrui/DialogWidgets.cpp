@@ -31,7 +31,7 @@ void Call(const std::function<void(A...)>& handler, const std::type_identity_t<A
 }
 } // namespace
 
-// --- Controls that tell more
+// ── Controls that tell more ──
 
 void ButtonWithTransition::Show(ControlState state, bool at_once)
 {
@@ -113,7 +113,7 @@ void ScrollbarWithClick::On(PointerEvent kind, Pointer& pointer)
         Call(onPointerUp);
 }
 
-// --- The hint of an element
+// ── The hint of an element ──
 
 Ref<SceneObject> HintInPopupDialog::CreateHint(Controller&)
 {
@@ -138,7 +138,7 @@ Ref<SceneObject> HintInPopupDialog::CreateHint(Controller&)
     return bubble;
 }
 
-// --- The slider
+// ── The slider ──
 
 void SliderWithText::OnStart()
 {
@@ -205,7 +205,7 @@ void SliderWithText::On(PointerEvent kind, Pointer&)
     kind == PointerEvent::Enter ? UpdateShortText() : ResetShortText();
 }
 
-// --- What follows the size of a rectangle
+// ── What follows the size of a rectangle ──
 
 void UpdateColliderSize::AddOrUpdateCollider(Ref<RectTransform> rectangle, bool tight)
 {

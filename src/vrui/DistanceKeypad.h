@@ -25,7 +25,7 @@ struct IDistanceLabel { // the text that a tool draws beside what it measures
 
 class DistanceKeypad : public engine::Component {
 public:
-    // --- set in the template ---
+    // ── Set in the template ──
     engine::Ref<engine::InputField> inputField;
     engine::Ref<engine::SceneObject> operationColumn; // while the field is empty
     engine::Ref<engine::SceneObject> typingColumn;    // the others hold the keys that accept
@@ -49,7 +49,7 @@ public:
                              bool for_angle = false);
     static bool ControllerWasOverClickZone(); // in the last frame
 
-    // --- bound in the template ---
+    // ── Bound in the template ──
     void ClickAdd() { ClickOp('+'); }
     void ClickSub() { ClickOp('-'); }
     void ClickMul() { ClickOp('*'); }

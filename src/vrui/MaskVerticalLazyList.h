@@ -15,7 +15,7 @@ public:
     using Builder = std::function<engine::Ref<engine::SceneObject>(
         engine::Ref<engine::RectTransform> parent, float ytop, float ybottom)>;
 
-    // --- set in the template ---
+    // ── Set in the template ──
     float stayAlive = 1000;      // how far beyond the visible band a line survives
     float extraBlankSpace = 250; // below the last line
     float extraVisibleMargin = 25;

@@ -13,7 +13,7 @@ public:
     static constexpr engine::Color BLACK{0.34f, 0.34f, 0.34f, 1}; // the title of ordinary boxes
     static constexpr engine::Color RED{0.6f, 0, 0, 1};            // and of errors
 
-    // --- set in the template ---
+    // ── Set in the template ──
     engine::Ref<engine::MeshRenderer> titleCube;
     engine::Ref<engine::Text> titleText, contentText;
     engine::Ref<engine::SceneObject> OKButton, YesNoCancelButtons, OKCancelButtons; // the rows

@@ -180,7 +180,7 @@ void PopupDialog::OnDestroyed()
         ForgetTemporary();
 }
 
-// --- Menus that close by themselves
+// ── Menus that close by themselves ──
 
 bool PopupDialog::CloseMenuBeside(Ref<SceneObject> pressed)
 {

@@ -21,7 +21,7 @@ struct DialogPlace {
 
 class PopupDialog : public engine::Component {
 public:
-    // --- set in the template ---
+    // ── Set in the template ──
     bool isModal = false;                // the tools rest while it is open
     bool ifModalThenHideOverlays = true; // and what they have drawn is hidden
     bool isMessage = false;              // nobody may have read it yet: a new model leaves it open

@@ -62,7 +62,7 @@ bool PopupDialogCanvas::Alive() const
     return bool(Ref<const PopupDialogCanvas>(this));
 }
 
-// --- Life
+// ── Life ──
 
 void PopupDialogCanvas::OnStart()
 {
@@ -143,7 +143,7 @@ void PopupDialogCanvas::CloseDialog()
         return dialog->DoCloseDialog();
 }
 
-// --- Where a hand is
+// ── Where a hand is ──
 
 Vector3 PopupDialogCanvas::GetGlobalPos(Controller& ctrl) const
 {
@@ -223,7 +223,7 @@ bool PopupDialogCanvas::UpdateCurrentPoint(Controller& ctrl, bool allow_out_of_b
     return bool(best.object);
 }
 
-// --- Entering, moving, leaving
+// ── Entering, moving, leaving ──
 
 void PopupDialogCanvas::Enter(Controller& ctrl)
 {
@@ -331,7 +331,7 @@ void PopupDialogCanvas::MouseScroll(Controller& ctrl, Vector2 scroll_delta,
     Send(list, PointerEvent::Scroll, *pointer);
 }
 
-// --- The cursor
+// ── The cursor ──
 
 void PopupDialogCanvas::HideCursor(Controller& ctrl)
 {
@@ -378,7 +378,7 @@ void PopupDialogCanvas::ShowCursor(Controller& ctrl, Track& track, Ref<SceneObje
         track.cursor_front_image->color.a = close ? 1 : 0.25f;
 }
 
-// --- Pressing and releasing
+// ── Pressing and releasing ──
 
 void PopupDialogCanvas::MouseDown(Controller& ctrl)
 {
@@ -515,7 +515,7 @@ void PopupDialogCanvas::InvokeCallbackMouseUp()
         onMouseUp();
 }
 
-// --- Hints
+// ── Hints ──
 
 PopupDialogCanvas::CreateCustomHint PopupDialogCanvas::GetCurrentHintCreator(Controller& ctrl)
 {
@@ -537,7 +537,7 @@ PopupDialogCanvas::CreateCustomHint PopupDialogCanvas::GetCurrentHintCreator(Con
     };
 }
 
-// --- Carrying
+// ── Carrying ──
 
 void PopupDialogCanvas::GripDown(Controller& ctrl)
 {

@@ -32,7 +32,7 @@ public:
     static constexpr float ZCLOSERCURSOR = -18;   // the cursor's depth, in its own units
     static constexpr float ZDISTANCE_MIN = 0.04f; // metres before or behind the canvas
 
-    // --- set in the template ---
+    // ── Set in the template ──
     engine::Ref<engine::Control> initialSelection;
     engine::Ref<engine::SceneObject> cursorPrefab; // with a child "Front" that shows a raw picture
     bool cursorFollowsMenuButton = false;          // on controllers that hold it near the tip
@@ -40,7 +40,7 @@ public:
     bool gripHorizontalOnly = false; // carried dialogs stay upright
     engine::Event<> onMouseUp;       // after every release
 
-    // --- set by code ---
+    // ── Set by code ──
     std::string dialog_tool_name = "Dialog"; // in the usage statistics
     std::function<engine::Quaternion()> get_custom_rotation_for_hints;
     std::function<void()> onMovedOrResized;
@@ -49,7 +49,7 @@ public:
     // The hand that last did anything on a dialog: whoever clicked, for the handlers of buttons.
     static engine::Ref<Controller> most_recent_ctrl();
 
-    // --- what a hand does ---
+    // ── What a hand does ──
     void Enter(Controller& ctrl);
     void MouseMoveWithHint(Controller& ctrl);
     void MouseMove(Controller& ctrl, engine::Vector2 scroll_delta = engine::Vector2(0));
@@ -62,7 +62,7 @@ public:
     void GripDrag(Controller& ctrl);
     void GripDragNoCallback(Controller& ctrl);
 
-    // --- where a hand is ---
+    // ── Where a hand is ──
     engine::Vector3 GetGlobalPos(Controller& ctrl) const; // the point that is projected
     bool IsInBounds(Controller& ctrl) const;              // over one of the graphics
     bool IsInBounds(Controller& ctrl, engine::Ref<engine::SceneObject>& hovering) const;
@@ -72,7 +72,7 @@ public:
     bool AnyCtrlPressed() const;
     CreateCustomHint GetCurrentHintCreator(Controller& ctrl); // none: no hint there
 
-    // --- services for dialogs ---
+    // ── Services for dialogs ──
     // When no hand presses on the dialog any more: what closes or rebuilds it belongs here.
     void InvokeAfterMouseUp(std::function<void()> callback);
     void CloseDialog();

@@ -84,7 +84,7 @@ void PopupMenu::ShowPopup(Ref<Controller> ctrl, const std::vector<PopupMenuItem>
                        "PopupMenu");
 }
 
-// --- Measuring
+// ── Measuring ──
 
 std::vector<std::string> PopupMenu::SplitColumns(const PopupMenuItem& item) const
 {
@@ -146,7 +146,7 @@ bool PopupMenu::SetItems(const std::vector<PopupMenuItem>& new_items)
     return true;
 }
 
-// --- Building
+// ── Building ──
 
 void PopupMenu::AddColumns(Building& at, const PopupMenuItem& item)
 {

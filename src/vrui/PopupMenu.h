@@ -9,7 +9,7 @@ class HintInPopupDialog;
 
 class PopupMenu : public engine::Component {
 public:
-    // --- set in the template; lengths in canvas units ---
+    // ── Set in the template; lengths in canvas units ──
     engine::Ref<engine::SceneObject> textPrefab; // button with text; "Bullet", "Empty Box",
                                                  // "Image" below it, hidden
     engine::Ref<engine::SceneObject>

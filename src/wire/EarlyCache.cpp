@@ -119,7 +119,7 @@ bool EarlyCache::DontNeedThisDataAtAll(const QCommand& command)
            command.name != "android_t.unitybundle";
 }
 
-// --- The folder
+// ── The folder ──
 
 Path EarlyCache::CacheDir()
 {

@@ -64,7 +64,7 @@ void GenericThreadConnection::SetDisconnected()
     out_queue_ready.notify_all();
 }
 
-// --- Receiving
+// ── Receiving ──
 
 void GenericThreadConnection::Th_RunIn()
 {
@@ -95,7 +95,7 @@ void GenericThreadConnection::Th_RunIn()
         std::rethrow_exception(failure);
 }
 
-// --- Sending
+// ── Sending ──
 
 void GenericThreadConnection::SendObj(Record packet)
 {

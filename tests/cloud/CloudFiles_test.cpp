@@ -85,7 +85,7 @@ TEST_F(CloudFiles, GiveBackSeveralStreamsOnEachVisit)
         constexpr size_t BLOCK = 7000;
         for (size_t at = 0; at < packed.size(); at += BLOCK) {
             const size_t end = std::min(at + BLOCK, packed.size());
-            first.ZExec({packed.begin() + std::ptrdiff_t(at), packed.begin() + std::ptrdiff_t(end)},
+            first.ZExec({packed.begin() + ptrdiff_t(at), packed.begin() + ptrdiff_t(end)},
                         end == packed.size());
         }
         EXPECT_EQ(ReadSome(first, plain.size()), plain);

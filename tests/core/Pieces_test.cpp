@@ -20,10 +20,10 @@ struct Thing {
     std::array<int, 37> values;
 };
 
-constexpr std::size_t PIECE = 2 << 20;
+constexpr size_t PIECE = 2 << 20;
 
 // Other memory may lie there by now, but not in many places.
-bool IsMapped(std::uintptr_t address)
+bool IsMapped(uintptr_t address)
 {
     unsigned char resident;
     return mincore(reinterpret_cast<void*>(address), 1, &resident) == 0;
@@ -33,7 +33,7 @@ bool IsMapped(std::uintptr_t address)
 
 TEST(Pieces, HoldThingsThatEndInAnyOrderOnAnyThread)
 {
-    std::set<std::uintptr_t> pieces;
+    std::set<uintptr_t> pieces;
     constexpr int COUNT = 200'000; // of 148 bytes: some 15 pieces
     for (int round = 0; round < 8; round++) {
         std::vector<std::shared_ptr<Thing>> things;
@@ -43,7 +43,7 @@ TEST(Pieces, HoldThingsThatEndInAnyOrderOnAnyThread)
                 things.push_back(Pieces::Make<Thing>(i));
         }).join();
         for (const auto& thing : things)
-            pieces.insert(reinterpret_cast<std::uintptr_t>(thing.get()) / PIECE * PIECE);
+            pieces.insert(reinterpret_cast<uintptr_t>(thing.get()) / PIECE * PIECE);
         std::shuffle(things.begin(), things.end(), std::minstd_rand(round));
         std::vector<std::thread> ends;
         for (int part = 0; part < 4; part++)

@@ -42,7 +42,7 @@ void Sweep(benchmark::State& state, bool large)
         loops.emplace_back(loop.begin(), loop.end());
     for (auto _ : state) {
         Triangulator4 triangulator(loops[0]);
-        for (std::size_t i = 1; i < loops.size(); ++i)
+        for (size_t i = 1; i < loops.size(); ++i)
             triangulator.AddHole(loops[i]);
         benchmark::DoNotOptimize(triangulator.Triangulate());
     }

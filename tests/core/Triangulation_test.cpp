@@ -24,7 +24,7 @@ std::optional<FaceTriangulation> Triangulate(const Loops& loops, const Vector3d&
 double Area(const FaceTriangulation& face, const Vector3d& normal)
 {
     double area = 0;
-    for (std::size_t i = 0; i < face.triangulation.size(); i += 3) {
+    for (size_t i = 0; i < face.triangulation.size(); i += 3) {
         auto corner = [&](int j) { return Vector3d(face.v_list.at(face.triangulation.at(i + j))); };
         const double part =
             -Vector3d::Dot(Vector3d::Cross(corner(1) - corner(0), corner(2) - corner(0)), normal) /
@@ -37,7 +37,7 @@ double Area(const FaceTriangulation& face, const Vector3d& normal)
 double Area(const std::vector<Vector2>& points, const std::vector<int>& triangles)
 {
     double area = 0;
-    for (std::size_t i = 0; i < triangles.size(); i += 3) {
+    for (size_t i = 0; i < triangles.size(); i += 3) {
         const Vector2d a(points.at(triangles[i])), b(points.at(triangles[i + 1])),
             c(points.at(triangles[i + 2]));
         const double part = -((b - a).x * (c - a).y - (b - a).y * (c - a).x) / 2;
@@ -68,7 +68,7 @@ TEST(Triangulation, CoversRandomFacesExactly)
         const auto result = Triangulate(loops, normal);
         ASSERT_TRUE(result);
         ASSERT_NEAR(Area(*result, normal), face.area, 1e-4 * face.area) << round;
-        std::size_t corner = 0;
+        size_t corner = 0;
         for (const auto& loop : loops)
             for (const Vector3d& p : loop)
                 ASSERT_EQ(result->v_list.at(result->v_map.at(corner++)), Vector3(p)) << round;
@@ -78,7 +78,7 @@ TEST(Triangulation, CoversRandomFacesExactly)
         for (const auto& loop : face.loops)
             flat.emplace_back(loop.begin(), loop.end());
         Triangulator4 triangulator(flat[0]);
-        for (std::size_t i = 1; i < flat.size(); ++i)
+        for (size_t i = 1; i < flat.size(); ++i)
             triangulator.AddHole(flat[i]);
         const std::vector<int> triangles = triangulator.Triangulate();
         ASSERT_NEAR(Area(triangulator.GetPoints(), triangles), face.area, 1e-4 * face.area)
@@ -128,7 +128,7 @@ TEST(Triangulation, OddFacesOfRealModels)
             if (!face)
                 continue;
             EXPECT_NEAR(Area(*face, normal), c.area, 1e-6) << c.what;
-            std::size_t corner = 0;
+            size_t corner = 0;
             for (const auto& loop : c.loops)
                 for (const Vector3d& p : loop)
                     EXPECT_EQ(face->v_list.at(face->v_map.at(corner++)), Vector3(p)) << c.what;

@@ -21,7 +21,7 @@ public:
                        int front = -1, int back = -1, std::vector<double> rest = {})
     {
         Doubles body{normal.x, normal.z, normal.y, double(front), double(back)};
-        for (std::size_t i = 0; i < loops.size(); i++) {
+        for (size_t i = 0; i < loops.size(); i++) {
             body = body + loops[i];
             body.push_back(i + 1 < loops.size() ? 0.5 : 0.0);
         }
@@ -38,7 +38,7 @@ public:
                           int front = -1)
     {
         std::vector<double> loop;
-        for (std::size_t i = 0; i < corners.size(); i++) {
+        for (size_t i = 0; i < corners.size(); i++) {
             Edge(first_id + int(i), corners[i], corners[(i + 1) % corners.size()]);
             loop.push_back(first_id + double(i));
         }
@@ -68,19 +68,19 @@ public:
     EntityStream& Mesh(int id, const std::vector<std::array<double, 3>>& corners)
     {
         // 'P' 24, 'E' 1, and a field that nobody knows.
-        std::vector<std::uint8_t> mesh{'P', 24, 'E', 1, 'X', 2, 0};
+        std::vector<uint8_t> mesh{'P', 24, 'E', 1, 'X', 2, 0};
         auto add = [&](auto value) {
-            const auto* first = reinterpret_cast<const std::uint8_t*>(&value);
+            const auto* first = reinterpret_cast<const uint8_t*>(&value);
             mesh.insert(mesh.end(), first, first + sizeof value);
         };
-        add(std::int32_t(corners.size()));
+        add(int32_t(corners.size()));
         for (auto& corner : corners) {
             add(corner);
-            add(std::uint8_t{1});
-            add(std::uint16_t{0xFFFF});
+            add(uint8_t{1});
+            add(uint16_t{0xFFFF});
         }
-        add(std::int32_t{-1});
-        add(std::int32_t{-1});
+        add(int32_t{-1});
+        add(int32_t{-1});
         mesh.resize((mesh.size() + 7) / 8 * 8);
         std::vector<double> body(mesh.size() / 8);
         std::memcpy(body.data(), mesh.data(), mesh.size());
@@ -103,7 +103,7 @@ public:
     static EntityStream Grid(int n)
     {
         EntityStream stream;
-        stream.bytes.reserve(std::size_t(n) * n * 230);
+        stream.bytes.reserve(size_t(n) * n * 230);
         auto along_x = [&](int x, int z) { return 1 + z * n + x; };
         auto along_z = [&](int x, int z) { return 1 + n * (n + 1) + x * n + z; };
         for (int z = 0; z <= n; z++)
@@ -130,17 +130,17 @@ public:
     }
     EntityStream& Add(double value)
     {
-        const auto* first = reinterpret_cast<const std::uint8_t*>(&value);
+        const auto* first = reinterpret_cast<const uint8_t*>(&value);
         bytes.insert(bytes.end(), first, first + sizeof value);
         return *this;
     }
 
     operator RawBytes() const { return RawBytes(bytes); }
-    RawBytes Cut(std::size_t length) const
+    RawBytes Cut(size_t length) const
     {
         return RawBytes(std::span(bytes).first(std::min(length, bytes.size())));
     }
-    std::vector<std::uint8_t> bytes;
+    std::vector<uint8_t> bytes;
 
 private:
     struct Doubles : std::vector<double> {

@@ -14,10 +14,10 @@ using Loop = FaceDefinition::Loop;
 // Searches go through thousands of faces a frame: what they call takes no memory.
 static thread_local int allocations = 0;
 #ifndef __SANITIZE_ADDRESS__ // which needs its own
-[[gnu::noinline]] void* operator new(std::size_t size)
+[[gnu::noinline]] void* operator new(size_t size)
 {
     allocations++;
-    if (void* memory = std::malloc(std::max(size, std::size_t{1})))
+    if (void* memory = std::malloc(std::max(size, size_t{1})))
         return memory;
     throw std::bad_alloc();
 }
@@ -25,7 +25,7 @@ static thread_local int allocations = 0;
 {
     std::free(memory);
 }
-[[gnu::noinline]] void operator delete(void* memory, std::size_t) noexcept
+[[gnu::noinline]] void operator delete(void* memory, size_t) noexcept
 {
     std::free(memory);
 }
@@ -43,7 +43,7 @@ std::shared_ptr<FaceDefinition> Face(Loop loop, std::vector<Loop> holes = {},
                                             nullptr);
 }
 
-Loop Rectangle(double x0, double x1, double z0, double z1, std::vector<std::uint16_t> flags = {})
+Loop Rectangle(double x0, double x1, double z0, double z1, std::vector<uint16_t> flags = {})
 {
     return Loop(std::vector<Vector3d>{{x0, 0, z0}, {x1, 0, z0}, {x1, 0, z1}, {x0, 0, z1}}, flags);
 }
@@ -63,7 +63,7 @@ TEST(Loop, PacksNormals)
 {
     struct Case {
         Vector3 normal;
-        std::uint32_t packed;
+        uint32_t packed;
     };
     const std::vector<Case> cases{{{0, 1, 0}, 0x10000 | 16384},
                                   {{0, -1, 0}, 0x18000 | 16384},
@@ -79,10 +79,10 @@ TEST(Loop, PacksNormals)
 
 TEST(FaceDefinition, MirroringTurnsLoopsAndKeepsFlagsNormalsAndTextures)
 {
-    const std::uint32_t up = Loop::PackNormal({0, 1, 0}), side = Loop::PackNormal({1, 0, 0});
+    const uint32_t up = Loop::PackNormal({0, 1, 0}), side = Loop::PackNormal({1, 0, 0});
     const std::vector<Vector3d> corners{{0, 0, 0}, {1, 0, 0}, {1, 0, 1}};
-    auto face = Face(Loop(corners, std::vector<std::uint16_t>{1, 2, 4},
-                          std::vector<std::uint32_t>{up, side, 0}));
+    auto face =
+        Face(Loop(corners, std::vector<uint16_t>{1, 2, 4}, std::vector<uint32_t>{up, side, 0}));
     face->uv1 = face->uv2 = std::make_shared<FaceUV>(FaceUV{{{1, 2, 1}, {3, 0, 0}, {}, {0, 4, 0}}});
     face->custom_mesh = std::make_unique<FaceDefinition::CustomMesh>(
         FaceDefinition::CustomMesh{{{0, 0, 0}, {1, 0, 0}, {1, 0, 1}}, {1, -2, 3}});

@@ -82,7 +82,7 @@ static void SetEntities(benchmark::State& state)
     const int n = int(std::sqrt(double(state.range(0))));
     const RawBytes grid = EntityStream::Grid(n);
     for (auto _ : state) {
-        std::vector<std::uint8_t> copy;
+        std::vector<uint8_t> copy;
         const double copying = Took([&] { // to new memory, since that is what building takes
             copy.assign(grid.begin(), grid.end());
             benchmark::DoNotOptimize(copy.data());
@@ -177,7 +177,7 @@ static void NearestFace(benchmark::State& state)
     model.Load({{0, EntityStream::Grid(n)}});
     model.Settle();
     const auto leaves = model.geometry->topggeom->RenderedGeometries();
-    std::uint64_t random = 1;
+    uint64_t random = 1;
     auto point = [&] {
         auto next = [&] {
             random = random * 6364136223846793005u + 1442695040888963407u;

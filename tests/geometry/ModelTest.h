@@ -40,7 +40,7 @@ private:
         std::vector<engine::LogLine> lines;
     };
     std::shared_ptr<Notes> notes = std::make_shared<Notes>();
-    std::uint64_t token = engine::Log::Listen([notes = notes](const engine::LogLine& line) {
+    uint64_t token = engine::Log::Listen([notes = notes](const engine::LogLine& line) {
         std::lock_guard hold(notes->lock);
         notes->lines.push_back(line);
     });
@@ -189,7 +189,7 @@ protected:
     {
         return geometry->WaitReadAccess()->TryGetCDefFromId(id);
     }
-    std::shared_ptr<GroupGeometry> Placed(int definition, std::size_t i = 0) const
+    std::shared_ptr<GroupGeometry> Placed(int definition, size_t i = 0) const
     {
         return Definition(definition)->rendered_groups.All().at(i);
     }

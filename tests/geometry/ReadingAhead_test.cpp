@@ -133,7 +133,7 @@ TEST_F(ReadingAheadTest, TheThreadsThatShareALargeDefinitionAgree)
         ASSERT_EQ(members[i]->entity_id, faces[i]);
         ASSERT_NEAR(members[i]->IfFace()->loop[0].x, N - 1 - i, 1e-6);
     }
-    for (std::size_t i = 0; i < edges.size(); i++)
+    for (size_t i = 0; i < edges.size(); i++)
         ASSERT_EQ(members[N + i]->entity_id, edges[i]);
     EXPECT_THAT(log.Warnings(), IsEmpty());
 }

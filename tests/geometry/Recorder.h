@@ -42,7 +42,7 @@ public:
         for (auto& [id, piece] : pieces)
             piece.hidden = false;
     }
-    void Th_SetAnimation(DrawnName name, std::uint8_t anim) override
+    void Th_SetAnimation(DrawnName name, uint8_t anim) override
     {
         pieces.at(name.number).anims.push_back(anim);
     }
@@ -83,7 +83,7 @@ public:
     {
         edge_colors[index] = color;
     }
-    std::uint8_t GuessZShifts(std::uint32_t random) const override { return 3 + random % 25; }
+    uint8_t GuessZShifts(uint32_t random) const override { return 3 + random % 25; }
     void SetHighQuality(bool on) override { high_quality = on; }
     void SetActiveEdgeStyle(const EdgeStyle& style) override { edge_style = style; }
     void SetGlobalAmbientLight(float, float) override {}
@@ -97,9 +97,9 @@ private:
         {
         }
         void MakeGeometries(AbstractGeometryList& rendered, const FaceEdgeList& definitions,
-                            std::size_t start) override
+                            size_t start) override
         {
-            for (std::size_t i = start; i < definitions.size(); i++)
+            for (size_t i = start; i < definitions.size(); i++)
                 if (definitions[i]->IfFace()) {
                     auto face = std::make_shared<FaceGeometry>(
                         ggeom, std::static_pointer_cast<FaceDefinition>(definitions[i]));

@@ -57,8 +57,8 @@ TEST_F(UpdateTest, ARecordThatBreaksOffChangesNothing)
     const auto square = EntityStream().Square();
     Update({{0, EntityStream().Edge(9, {0, 0, 0}, {5, 0, 0})}});
     const auto before = Definition(0)->FacesEdges();
-    std::size_t errors = 0;
-    for (std::size_t length = 0; length <= 352; length++) {
+    size_t errors = 0;
+    for (size_t length = 0; length <= 352; length++) {
         Update({{0, square.Cut(length)}});
         const auto& members = Definition(0)->FacesEdges();
         if (length == 352) {
@@ -106,7 +106,7 @@ TEST_F(UpdateTest, ARecordThatContradictsItselfChangesNothing)
         {"less than no removals", EntityStream().Add(-1).Add(5), true},
         {"removal of no number", EntityStream().Removing({NAN_ID}), true}};
     Update({{0, EntityStream().Group(7, 3)}, {3, EntityStream().Square()}});
-    std::size_t errors = 0;
+    size_t errors = 0;
     for (auto& c : cases) {
         EntityStream stream;
         if (!c.incremental)
@@ -196,7 +196,7 @@ TEST_F(UpdateTest, TheColourAfterTheLastSlotIsBlackUntilAMaterialIsFreed)
 
 TEST_F(UpdateTest, AFaceWithoutAllItsEdgesLeavesThemStanding)
 {
-    std::size_t warnings = 0;
+    size_t warnings = 0;
     for (const std::vector<double>& loop : {std::vector<double>{34, 35, 36}, {36, 34, 35}}) {
         Update({{0, EntityStream()
                         .Edge(34, {0, 0, 0}, {1, 0, 0})
@@ -228,7 +228,7 @@ TEST_F(UpdateTest, WhatIsWrongInsideAnEntityCostsThatEntityOnly)
         {"placement", EntityStream().Square().Group(77, 3, {nan, 0, 0})},
         {"no character", EntityStream().Square().Text(77, {0, 0, 0}, {65, 0xD800})},
     };
-    std::size_t warnings = 0;
+    size_t warnings = 0;
     for (auto& [what, stream] : cases) {
         Update({{0, stream}});
         EXPECT_THAT(Definition(0)->FacesEdges(), SizeIs(1)) << what;

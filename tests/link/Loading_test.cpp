@@ -202,7 +202,7 @@ TEST_F(Loading, CutEntityStreamsOnlyCostTheirOwnDefinition)
     };
     const peers::Bytes& payload = whole.at(1).raw;
     for (size_t cut = 0; cut < payload.size(); cut += 72)
-        ASSERT_TRUE(update({payload.begin(), payload.begin() + static_cast<std::ptrdiff_t>(cut)}));
+        ASSERT_TRUE(update({payload.begin(), payload.begin() + static_cast<ptrdiff_t>(cut)}));
     for (double header : {std::nan(""), -1024.0, 1025.0, 1e300}) {
         peers::Bytes bad = payload;
         std::memcpy(bad.data(), &header, 8);

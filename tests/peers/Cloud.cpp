@@ -219,9 +219,9 @@ void Cloud::SendText(Client& client, const Json& text)
 void Cloud::SendBytes(Client& client, const Bytes& bytes)
 {
     for (size_t at = 0; at < bytes.size(); at += PIECE) {
-        const auto from = bytes.begin() + std::ptrdiff_t(at);
+        const auto from = bytes.begin() + ptrdiff_t(at);
         client.sent.push_back(
-            {{from, from + std::ptrdiff_t(std::min(PIECE, bytes.size() - at))}, false});
+            {{from, from + ptrdiff_t(std::min(PIECE, bytes.size() - at))}, false});
         if (client.socket && !client.reconnecting)
             sockets->Send(client.socket, client.sent.back().bytes, false);
     }
@@ -373,8 +373,8 @@ void Cloud::SendModel(Client& client, int64_t cached)
             {{"cmd", "zexec"}, {"rawlength", ends[block] - from}, {"done", block == 2 ? 1 : 0}});
         const size_t step = (ends[block] - from) / (block == 1 ? 3 : 1) + 1;
         for (size_t part = from; part < ends[block]; part += step)
-            SendBytes(client, {all.begin() + std::ptrdiff_t(part),
-                               all.begin() + std::ptrdiff_t(std::min(part + step, ends[block]))});
+            SendBytes(client, {all.begin() + ptrdiff_t(part),
+                               all.begin() + ptrdiff_t(std::min(part + step, ends[block]))});
     }
 }
 

@@ -22,7 +22,7 @@ Bytes Pack(const Frame& frame)
 void Unpacker::Add(const uint8_t* bytes, size_t count)
 {
     if (start > buffer.size() / 2) {
-        buffer.erase(buffer.begin(), buffer.begin() + static_cast<std::ptrdiff_t>(start));
+        buffer.erase(buffer.begin(), buffer.begin() + static_cast<ptrdiff_t>(start));
         start = 0;
     }
     buffer.insert(buffer.end(), bytes, bytes + count);
@@ -30,7 +30,7 @@ void Unpacker::Add(const uint8_t* bytes, size_t count)
 
 std::optional<Frame> Unpacker::Next()
 {
-    const auto from = buffer.begin() + static_cast<std::ptrdiff_t>(start);
+    const auto from = buffer.begin() + static_cast<ptrdiff_t>(start);
     const auto zero = std::find(from, buffer.end(), 0);
     if (zero == buffer.end())
         return std::nullopt;

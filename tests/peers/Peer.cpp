@@ -117,7 +117,7 @@ bool Peer::Connected()
     return socket >= 0 && !ended;
 }
 
-// --- Sending
+// ── Sending ──
 
 void Peer::Queue(Outgoing next_out, bool answer)
 {
@@ -126,7 +126,7 @@ void Peer::Queue(Outgoing next_out, bool answer)
         if (socket < 0)
             throw std::runtime_error("not connected");
         if (answer)
-            outgoing.insert(outgoing.begin() + static_cast<std::ptrdiff_t>(answers++),
+            outgoing.insert(outgoing.begin() + static_cast<ptrdiff_t>(answers++),
                             std::move(next_out));
         else
             outgoing.push_back(std::move(next_out));
@@ -239,7 +239,7 @@ void Peer::Write()
     }
 }
 
-// --- Receiving
+// ── Receiving ──
 
 void Peer::Read()
 {
@@ -355,7 +355,7 @@ std::vector<Frame> Peer::Received()
     return std::exchange(unread, {});
 }
 
-// --- Finding the headset
+// ── Finding the headset ──
 
 std::optional<Found> Find(const std::vector<std::string>& to, const Bytes& bytes, double within)
 {

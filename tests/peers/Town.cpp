@@ -20,7 +20,7 @@ struct TownMaterials {
     int paving, grass, plaster, bricks, tiles, glass, wood, stone, water, leaves, clock, iron;
 };
 
-// --- Pictures
+// ── Pictures ──
 
 int Noise(int x, int y) // the same on every run, -8 to 7
 {
@@ -116,7 +116,7 @@ TownMaterials AddMaterials(ModelWriter& writer)
     return m;
 }
 
-// --- Building blocks
+// ── Building blocks ──
 
 Side Plain(int material)
 {
@@ -188,7 +188,7 @@ Loop Circle(double radius, double z, int steps)
     return loop;
 }
 
-// --- What stands in the town. Each front looks south.
+// ── What stands in the town. Each front looks south. ──
 
 int AddWindow(ModelWriter& writer, const TownMaterials& m)
 {

@@ -105,8 +105,8 @@ int StreamUntilTheEnd(Options options, const Model& model)
                                 FIND_REQUEST, 5);
         if (!found ||
             !std::equal(FIND_REPLY.begin(), FIND_REPLY.end(), found->reply.begin(),
-                        found->reply.begin() + static_cast<std::ptrdiff_t>(std::min(
-                                                   found->reply.size(), FIND_REPLY.size()))))
+                        found->reply.begin() + static_cast<ptrdiff_t>(std::min(found->reply.size(),
+                                                                               FIND_REPLY.size()))))
             throw std::runtime_error("no headset answers");
         options.host = found->host;
     }

@@ -54,7 +54,7 @@ TEST(BigMeshes, PacksTheFirstSquareAsItsShadersReadIt)
     EXPECT_EQ(gpu.vertex_capacity, 36);
     EXPECT_EQ(gpu.triangle_capacity, 34);
     EXPECT_EQ(gpu.index_words.size(), 111u);
-    std::vector<std::uint32_t> words;
+    std::vector<uint32_t> words;
     for (int i = 0; i < 4; ++i) {
         words.push_back(gpu.vertices[i].packed);
         EXPECT_EQ(gpu.normals[i], 0x7E000080u);
@@ -79,7 +79,7 @@ TEST(BigMeshes, PacksTheFirstSquareAsItsShadersReadIt)
     EXPECT_EQ(pairs[0].rough_metal2, 0x0000FF00u);
 }
 
-// ------------------------------------------------------------------ against a plain list
+// ── Against a plain list ──
 
 struct PlainFace {
     DrawnName id;
@@ -169,7 +169,7 @@ TEST(BigMeshes, DrawsWhatAPlainListSaysAfterRandomChanges)
         } else if (what < 98) {
             PlainFace& face = faces[below(int(faces.size()))];
             face.animation = below(128);
-            meshes.Th_SetAnimation(face.id, std::uint8_t(face.animation));
+            meshes.Th_SetAnimation(face.id, uint8_t(face.animation));
         } else if (below(10) == 0) {
             meshes.Th_UnhideAll();
             for (PlainFace& face : faces)
@@ -247,7 +247,7 @@ TEST(BigMeshes, HoldNoMoreVerticesThanShadersReach)
         feed.Add(Vector3(i, 0, 0));
     feed.meshes.Th_Flush();
     int triangles = 0;
-    for (std::size_t i = 1; i < feed.meshes.th_bigmeshes.size(); ++i) {
+    for (size_t i = 1; i < feed.meshes.th_bigmeshes.size(); ++i) {
         EXPECT_LE(feed.meshes.th_bigmeshes[i]->faces->GetBaseVertex(), TEXELS);
         ReplayedBuffers gpu;
         gpu.Flush(*feed.meshes.th_bigmeshes[i]->adder);
@@ -302,15 +302,14 @@ TEST(BigMeshes, AreUploadedWhileTheyChange)
     std::thread geometry([&] {
         std::mt19937 random(3);
         for (int step = 1; step <= 20000; ++step) {
-            int what = int(random() % 10),
-                i = int(random() % std::max<std::size_t>(alive.size(), 1));
+            int what = int(random() % 10), i = int(random() % std::max<size_t>(alive.size(), 1));
             if (what < 6 || alive.empty()) {
                 alive.push_back(feed.Add(Vector3(step, 0, 0)));
             } else if (what < 8) {
                 feed.meshes.Th_Remove(alive[i]);
                 alive.erase(alive.begin() + i);
             } else {
-                feed.meshes.Th_SetAnimation(alive[i], std::uint8_t(step % 128));
+                feed.meshes.Th_SetAnimation(alive[i], uint8_t(step % 128));
             }
             if (step % 50 == 0) {
                 feed.back = Plain({0, 0, 0, 1}); // another pair of materials
@@ -323,7 +322,7 @@ TEST(BigMeshes, AreUploadedWhileTheyChange)
     auto upload = [&] {
         std::lock_guard hold(feed.meshes.updates_lock);
         gpu.resize(feed.meshes.th_bigmeshes.size());
-        for (std::size_t i = 0; i < gpu.size(); ++i) {
+        for (size_t i = 0; i < gpu.size(); ++i) {
             feed.meshes.th_bigmeshes[i]->PairTable();
             gpu[i].Flush(*feed.meshes.th_bigmeshes[i]->adder);
         }
@@ -333,7 +332,7 @@ TEST(BigMeshes, AreUploadedWhileTheyChange)
     geometry.join();
     upload();
     int triangles = 0;
-    for (std::size_t i = 1; i < gpu.size(); ++i)
+    for (size_t i = 1; i < gpu.size(); ++i)
         triangles += gpu[i].DrawnTriangles();
     EXPECT_EQ(triangles, 2 * int(alive.size() + 1));
 }
@@ -354,7 +353,7 @@ TEST(BigMeshes, SendAsMuchForAChangeInASmallModelAsInALargeOne)
         };
         bytes();
         change(feed, ids);
-        const std::size_t first = bytes();
+        const size_t first = bytes();
         EXPECT_EQ(bytes(), 0u); // it isn't sent again
         return first;
     };
@@ -398,7 +397,7 @@ TEST(BigMeshes, StayAsLargeAsTheyAreWhileFacesComeAndGo)
     EXPECT_EQ(feed.Faces().DebugAdderInfo(triangles), "10000 triangles, 20000 vertices");
 }
 
-// ------------------------------------------------------------------ edges
+// ── Edges ──
 
 TEST(AddRemoveEdges, DrawsWhatAPlainListSaysAfterRandomChanges)
 {
@@ -466,7 +465,7 @@ TEST(AddRemoveEdges, DrawsWhatAPlainListSaysAfterRandomChanges)
             edge->hidden = true;
         } else if (what < 99) {
             int animation = below(128);
-            edges.SetAnimation(edge->id, std::uint8_t(animation));
+            edges.SetAnimation(edge->id, uint8_t(animation));
             edge->animation = animation;
         } else if (below(5) == 0) {
             edges.UnhideAll();
@@ -497,7 +496,7 @@ TEST(AddRemoveEdges, SendAsMuchForAChangeInASmallModelAsInALargeOne)
     EXPECT_EQ(sent(1000), sent(100'000));
 }
 
-// ------------------------------------------------------------------ pairs of materials
+// ── Pairs of materials ──
 
 TEST(MaterialPairs, FindAMeshOfTheirKind)
 {

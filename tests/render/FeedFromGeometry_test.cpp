@@ -31,7 +31,7 @@ protected:
         OnThread([&] { meshes->Th_ExtractMeshMinimal(names, vertices, triangles, stems); });
         float area = 0;
         BBoxBuilder box;
-        for (std::size_t i = 0; i + 2 < triangles.size(); i += 3) {
+        for (size_t i = 0; i + 2 < triangles.size(); i += 3) {
             const engine::Vector3 a = vertices[triangles[i]], b = vertices[triangles[i + 1]],
                                   c = vertices[triangles[i + 2]];
             area += glm::length(glm::cross(b - a, c - a)) / 2;

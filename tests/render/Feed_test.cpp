@@ -48,7 +48,7 @@ protected:
         return placed;
     }
     std::shared_ptr<FaceDefinition> Face(std::vector<Vector3d> corners,
-                                         std::vector<std::uint16_t> flags = {},
+                                         std::vector<uint16_t> flags = {},
                                          Vector3d normal = {0, 1, 0})
     {
         return std::make_shared<FaceDefinition>(
@@ -77,9 +77,9 @@ const std::vector<Vector3d> NOTCHED{{0, 0, 0}, {2, 0, 0}, {2, 0, 2}, {1, 0, 0.5}
 const std::vector<Vector3d> PLOT{{98.8, 0, 60.9}, {80.5, 0, 79.7}, {62.2, 0, 98.5}, {8.9, 0, 78.5},
                                  {0, 0, 48.2},    {46.3, 0, 0.1},  {85.7, 0, 15}};
 
-Vector3 StoredNormal(std::uint32_t word)
+Vector3 StoredNormal(uint32_t word)
 {
-    float x = float(int(word & 255) - 128), y = float(std::int8_t(word >> 24));
+    float x = float(int(word & 255) - 128), y = float(int8_t(word >> 24));
     float z = 126 - std::max(std::abs(x), std::abs(y));
     return glm::normalize(Vector3(x, y, word & 256 ? -z : z));
 }
@@ -176,7 +176,7 @@ TEST_F(Feed, ColoursEdgesByTheirFlagsAndTheirGroup)
     using Loop = FaceDefinition::Loop;
     struct Case {
         const char* what;
-        std::uint16_t flags; // of the first edge
+        uint16_t flags; // of the first edge
         GroupGeometry::Visibility visibility;
         int border, color; // of that side
     };
@@ -202,7 +202,7 @@ TEST_F(Feed, ColoursEdgesByTheirFlagsAndTheirGroup)
                 EXPECT_EQ(gpu.Border(0) >> shifts[k] & 3, c.border) << c.what;
         for (int k = 0; k < 3; ++k)
             if (gpu.vertices[vertices[k]].pos == Vector3(0) && c.border)
-                EXPECT_EQ(gpu.normals[vertices[k]] >> 16 & 255, std::uint32_t(c.color)) << c.what;
+                EXPECT_EQ(gpu.normals[vertices[k]] >> 16 & 255, uint32_t(c.color)) << c.what;
     }
 }
 
@@ -214,15 +214,15 @@ TEST_F(Feed, AGroupHasAnotherDepthThanItsFourNearestAncestors)
         chain[i]->children = {chain.back()};
     }
     Make(chain.back(), {Face(SQUARE)}); // the others have none yet
-    for (std::size_t i = 0; i < chain.size(); ++i) {
+    for (size_t i = 0; i < chain.size(); ++i) {
         ASSERT_GE(chain[i]->hs_zshift, 3);
         ASSERT_LE(chain[i]->hs_zshift, 28);
-        for (std::size_t above = i > 4 ? i - 4 : 0; above < i; ++above)
+        for (size_t above = i > 4 ? i - 4 : 0; above < i; ++above)
             ASSERT_NE(chain[i]->hs_zshift, chain[above]->hs_zshift);
     }
 }
 
-// ------------------------------------------------------------------ outlines
+// ── Outlines ──
 
 ProfileBlocks::EdgesBlock OutlinesAround(std::vector<float> degrees)
 {
@@ -250,7 +250,7 @@ TEST(ProfileBuilder, TellsOutlinesFromFlatAndEnclosedEdges)
 {
     struct Case {
         std::vector<float> degrees;
-        std::size_t always, sometimes;
+        size_t always, sometimes;
     };
     for (const Case& c : {Case{{0}, 1, 0},      // a border
                           Case{{0, 0}, 1, 0},   // a fold

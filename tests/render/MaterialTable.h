@@ -55,13 +55,13 @@ protected:
         record.material_def = std::move(def);
         return record;
     }
-    static QCommand WithBytes(std::string name, std::span<const std::uint8_t> bytes)
+    static QCommand WithBytes(std::string name, std::span<const uint8_t> bytes)
     {
         QCommand record = Record(std::move(name));
         record.rawdata = RawBytes(bytes);
         return record;
     }
-    static QMaterialDef Plain(std::uint32_t color, float alpha = 1)
+    static QMaterialDef Plain(uint32_t color, float alpha = 1)
     {
         QMaterialDef def;
         def.color = color;
@@ -84,7 +84,7 @@ protected:
         materials->ImportMaterial(Record(name, def));
         return materials->GetSourceMaterialByName(name);
     }
-    static std::vector<std::uint8_t> Png(int width, int height, std::array<std::uint8_t, 4> pixel)
+    static std::vector<uint8_t> Png(int width, int height, std::array<uint8_t, 4> pixel)
     {
         engine::Image image{width, height, engine::Format::RGBA32, {}};
         for (int i = 0; i < width * height; i++)
@@ -117,7 +117,7 @@ protected:
         });
     }
 
-    // --- IModelRoot ---
+    // ── IModelRoot ──
     engine::Ref<engine::Transform> RootTransform() const override { return root->transform; }
     engine::Ref<engine::Transform> SunLightTransform() const override { return sun->transform; }
     std::shared_ptr<Geometry> CurrentGeometry() const override { return geometry; }
@@ -125,7 +125,7 @@ protected:
     engine::Matrix4x4 EditTransform() const override { return engine::Matrix4x4(1); }
     engine::Matrix4x4 EditTransformInverse() const override { return engine::Matrix4x4(1); }
 
-    // --- IPaintingSide ---
+    // ── IPaintingSide ──
     void PickAnotherMaterial() override {}
     void InvalidateEditor() override {}
     void UpdateCurrentMaterial() override {}
@@ -148,5 +148,5 @@ protected:
 private:
     std::mutex lines_lock;
     std::vector<std::string> lines;
-    std::uint64_t listening = 0;
+    uint64_t listening = 0;
 };

@@ -21,19 +21,18 @@ double Seconds(F run)
     return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
 }
 
-// --- A JPEG file of 8192 x 8192 pixels
+// ── A JPEG file of 8192 x 8192 pixels ──
 
-const std::vector<std::uint8_t>& LargeJpeg()
+const std::vector<uint8_t>& LargeJpeg()
 {
     static const auto file = [] {
         const int side = 8192;
         Image image{side, side, Format::RGB24, {}};
-        image.pixels.resize(std::size_t(side) * side * 3);
-        std::uint32_t noise = 1;
-        for (std::size_t i = 0; i < image.pixels.size(); i++) {
+        image.pixels.resize(size_t(side) * side * 3);
+        uint32_t noise = 1;
+        for (size_t i = 0; i < image.pixels.size(); i++) {
             noise = noise * 1664525 + 1013904223;
-            image.pixels[i] =
-                std::uint8_t((i / 3 % side / 40 + i / 3 / side / 50) + noise / (1u << 28));
+            image.pixels[i] = uint8_t((i / 3 % side / 40 + i / 3 / side / 50) + noise / (1u << 28));
         }
         return EncodeJpeg(image, 85);
     }();
@@ -61,7 +60,7 @@ void JpegAtBudget(benchmark::State& state) // beside the full decode
 }
 BENCHMARK(JpegAtBudget)->UseManualTime()->Iterations(3)->Unit(benchmark::kMillisecond);
 
-// --- The table
+// ── The table ──
 
 class Table : public MaterialTable {
 public:
@@ -71,10 +70,10 @@ public:
         handed_over++;
         return MaterialTable::CurrentGeometry();
     }
-    static std::vector<std::string> Names(std::int64_t count, const std::string& kind = "Material ")
+    static std::vector<std::string> Names(int64_t count, const std::string& kind = "Material ")
     {
         std::vector<std::string> names;
-        for (std::int64_t i = 0; i < count; i++)
+        for (int64_t i = 0; i < count; i++)
             names.push_back(kind + std::to_string(i));
         return names;
     }
@@ -102,14 +101,14 @@ void SetNames(benchmark::State& state)
     if (state.range(1) == REVERSED)
         std::reverse(next.begin(), next.end());
     if (state.range(1) == HALF_NEW)
-        for (std::size_t i = 0; i < next.size(); i += 2)
+        for (size_t i = 0; i < next.size(); i += 2)
             next[i] = "Another " + std::to_string(i);
     double all = 0, one_map = 0;
     for (auto _ : state) {
         table.Fill(names);
         std::unordered_map<std::string, int> map;
         one_map += Seconds([&] {
-            for (std::size_t i = 0; i < next.size(); i++)
+            for (size_t i = 0; i < next.size(); i++)
                 map[next[i]] = int(i);
         });
         auto sent = next;
@@ -139,7 +138,7 @@ void ColourChangesInOneRound(benchmark::State& state)
     };
     const auto before = looks();
     table.handed_over = table.refreshes = 0;
-    std::uint32_t color = 1;
+    uint32_t color = 1;
     for (auto _ : state) {
         color++;
         for (const auto& name : names)
@@ -148,7 +147,7 @@ void ColourChangesInOneRound(benchmark::State& state)
     }
     const auto after = looks();
     int replaced = 0; // only these make a request to the geometry thread
-    for (std::size_t i = 0; i < before.size(); i++)
+    for (size_t i = 0; i < before.size(); i++)
         replaced += before[i] != after[i];
     state.counters["hand_overs"] = double(table.handed_over) / double(state.iterations());
     state.counters["refreshes"] = double(table.refreshes) / double(state.iterations());
@@ -156,11 +155,11 @@ void ColourChangesInOneRound(benchmark::State& state)
 }
 BENCHMARK(ColourChangesInOneRound)->Arg(5000)->Iterations(10)->Unit(benchmark::kMillisecond);
 
-// --- The file of the custom warehouse
+// ── The file of the custom warehouse ──
 
 class Warehouse : public MaterialTable {
 public:
-    explicit Warehouse(std::int64_t triangles)
+    explicit Warehouse(int64_t triangles)
     {
         SceneLoader::Register(Resource<CustomWarehouse>("CustomWarehouse"));
         CustomWarehouse::Initialize();

@@ -12,8 +12,8 @@ namespace {
 
 void PlainRows(benchmark::State& state) // one halving included
 {
-    const std::int64_t side = state.range(0);
-    const std::vector<std::uint8_t> rows(static_cast<std::size_t>(side * side * 4), 77);
+    const int64_t side = state.range(0);
+    const std::vector<uint8_t> rows(static_cast<size_t>(side * side * 4), 77);
     for (auto _ : state)
         benchmark::DoNotOptimize(TextureOps::LoadPlainRows(
             {side, side, 0, rows}, static_cast<int>(side / 2), "benchmark"));
@@ -22,8 +22,7 @@ BENCHMARK(PlainRows)->Arg(1024)->Arg(4096)->Unit(benchmark::kMillisecond);
 
 void CopyPixels(benchmark::State& state)
 {
-    const std::vector<std::uint8_t> rows(
-        static_cast<std::size_t>(state.range(0) * state.range(0) * 4), 77);
+    const std::vector<uint8_t> rows(static_cast<size_t>(state.range(0) * state.range(0) * 4), 77);
     for (auto _ : state) {
         auto copy = rows;
         benchmark::DoNotOptimize(copy.data());
@@ -31,7 +30,7 @@ void CopyPixels(benchmark::State& state)
 }
 BENCHMARK(CopyPixels)->Arg(1024)->Arg(4096)->Unit(benchmark::kMillisecond);
 
-void AddSquares(AddRemoveFaces& faces, std::int64_t triangles)
+void AddSquares(AddRemoveFaces& faces, int64_t triangles)
 {
     for (int i = 0; i < triangles / 2; i++) {
         const int v = faces.GetBaseVertex(), t = faces.GetBaseTriangles();

@@ -25,7 +25,7 @@ protected:
         ADD_FAILURE() << "nothing is drawn";
         return {};
     }
-    void ExpectPair(std::array<std::uint32_t, 4> words, int expected_kind)
+    void ExpectPair(std::array<uint32_t, 4> words, int expected_kind)
     {
         int kind = -1;
         const auto pair = PairOfTheSquare(kind);
@@ -35,7 +35,7 @@ protected:
                   words);
     }
     static QCommand Pbr(std::vector<std::string> names, std::vector<double> v,
-                        std::span<const std::uint8_t> bytes = {})
+                        std::span<const uint8_t> bytes = {})
     {
         QCommand record = WithBytes("M", bytes);
         record.names = std::move(names);
@@ -133,7 +133,7 @@ TEST_F(MaterialsTest, ManyChangesAreHandedOverOnce)
     for (int i = 0; i < 500; i++)
         names.push_back(std::to_string(i));
     materials->SetNames(names);
-    for (std::uint32_t color : {1, 2}) {
+    for (uint32_t color : {1, 2}) {
         for (const auto& name : names)
             Add(name, Plain(color));
         refreshes = 0;
@@ -142,7 +142,7 @@ TEST_F(MaterialsTest, ManyChangesAreHandedOverOnce)
     }
 }
 
-// --- The palette and the bucket
+// ── The palette and the bucket ──
 
 TEST_F(MaterialsTest, ThePaletteHoldsTheMostUsedAndThenTheLatest)
 {
@@ -202,7 +202,7 @@ TEST_F(MaterialsTest, SaysWhereATextureLiesOnAFace)
         }
 }
 
-// --- Pictures
+// ── Pictures ──
 
 TEST_F(MaterialsTest, TwelveLargePicturesLowerTheBudget)
 {
@@ -230,7 +230,7 @@ TEST_F(MaterialsTest, RecoloursPicturesWithoutAlphaToo)
     record.transform = {0, 0, 1, 0, 0, 1, 0, 0, 1, 0, 0, 0};
     materials->ImportTexture(record);
     auto pixels = ReadTexture(Shown(*material), Format::RGB24).pixels;
-    EXPECT_EQ(pixels, (std::vector<std::uint8_t>{0, 0, 255, 0, 255, 0}));
+    EXPECT_EQ(pixels, (std::vector<uint8_t>{0, 0, 255, 0, 255, 0}));
     EXPECT_FALSE(material->transparency_in_texture);
 }
 
@@ -242,33 +242,33 @@ TEST_F(MaterialsTest, ACutOutPictureHasNoRimAndKeepsItsPixels)
     materials->ImportTexture(WithBytes("M", EncodePng(image)));
     const auto shown = Shown(*material);
     const auto pixels = ReadTexture(shown, Format::RGBA32).pixels;
-    for (std::size_t i = 0; i < 5; i++)
+    for (size_t i = 0; i < 5; i++)
         EXPECT_EQ((std::array{pixels[4 * i], pixels[4 * i + 1], pixels[4 * i + 2]}),
-                  (std::array<std::uint8_t, 3>{10, 80, 20}));
+                  (std::array<uint8_t, 3>{10, 80, 20}));
     EXPECT_EQ(DecodeImage(Materials::GetTextureAsPng(shown, true))->pixels, image.pixels);
 }
 
 TEST(PlainRows, AreTurnedAndHalved)
 {
-    const std::vector<std::uint8_t> row{0,  0, 2, 255, 0, 0, 1, 255, 9, 9,
-                                        10, 1, 9, 9,   9, 0, 1, 2,   3, 4}; // 5 pixels
+    const std::vector<uint8_t> row{0,  0, 2, 255, 0, 0, 1, 255, 9, 9,
+                                   10, 1, 9, 9,   9, 0, 1, 2,   3, 4}; // 5 pixels
     const auto image = TextureOps::LoadPlainRows({5, 1, 0, row}, 2, "row");
     ASSERT_TRUE(image);
     EXPECT_EQ(image->width, 2);
     EXPECT_EQ(image->height, 1);
-    EXPECT_EQ(image->pixels, (std::vector<std::uint8_t>{1, 0, 0, 255, 9, 9, 9, 1}));
+    EXPECT_EQ(image->pixels, (std::vector<uint8_t>{1, 0, 0, 255, 9, 9, 9, 1}));
 
-    const std::vector<std::uint8_t> rows{1, 2, 3, 77, 4, 5, 6, 77}; // 2 rows with padding
+    const std::vector<uint8_t> rows{1, 2, 3, 77, 4, 5, 6, 77}; // 2 rows with padding
     const auto two = TextureOps::LoadPlainRows({1, 2, 1, rows}, 2, "rows");
     ASSERT_TRUE(two);
-    EXPECT_EQ(two->pixels, (std::vector<std::uint8_t>{6, 5, 4, 255, 3, 2, 1, 255}));
+    EXPECT_EQ(two->pixels, (std::vector<uint8_t>{6, 5, 4, 255, 3, 2, 1, 255}));
 }
 
 TEST(PlainRows, AreRefusedUnlessTheirSizeIsRight)
 {
-    const std::vector<std::uint8_t> bytes(24);
-    const std::int64_t huge = std::int64_t{1} << 40;
-    for (auto [width, height, padding] : {std::array<std::int64_t, 3>{-2, -4, 0},
+    const std::vector<uint8_t> bytes(24);
+    const int64_t huge = int64_t{1} << 40;
+    for (auto [width, height, padding] : {std::array<int64_t, 3>{-2, -4, 0},
                                           {2, 4, 1},
                                           {3, 4, -3},
                                           {0, 4, 6},
@@ -335,14 +335,14 @@ TEST_F(MaterialsTest, AReplacedPictureLivesUntilNoFaceShowsIt)
     EXPECT_FALSE(old);
 }
 
-// --- Surfaces
+// ── Surfaces ──
 
 TEST_F(MaterialsTest, PacksSurfacePicturesAndIgnoresWhatIsNotThere)
 {
     const auto material = Add("M", Textured(4, 4, "rnm"));
     materials->ImportTexture(WithBytes("M", Png(4, 4, {200, 100, 0, 255})));
     const auto rough = Png(2, 2, {128, 128, 128, 255}), occlusion = Png(8, 8, {0, 0, 0, 255});
-    std::vector<std::uint8_t> bytes = rough;
+    std::vector<uint8_t> bytes = rough;
     bytes.insert(bytes.end(), occlusion.begin(), occlusion.end());
     const double rough_size = double(rough.size()), all = double(occlusion.size());
     auto packed = [&] { return FirstPixel(material->variants.Get()->front->texture->pbr_texture); };
@@ -373,7 +373,7 @@ TEST_F(MaterialsTest, ANormalMapKeepsItsPixelsAndRepeats)
     EXPECT_EQ(shown->wrap_v, Wrap::Repeat);
     const Image packed = ReadTexture(shown, Format::RGBA32);
     ASSERT_EQ(packed.width, 2);
-    EXPECT_EQ(packed.pixels, (std::vector<std::uint8_t>{40, 128, 255, 0, 220, 90, 255, 0}));
+    EXPECT_EQ(packed.pixels, (std::vector<uint8_t>{40, 128, 255, 0, 220, 90, 255, 0}));
 }
 
 TEST_F(MaterialsTest, RoughnessAndMetalnessFollowTheLetters)
@@ -395,7 +395,7 @@ TEST_F(MaterialsTest, AModelLeavesNothingBehind)
         materials->ClearMaterials();
         materials->SetNames({"M"});
         Add("M", Textured(4, 4, "n"));
-        materials->ImportTexture(WithBytes("M", Png(4, 4, {200, 0, 0, std::uint8_t(50 * model)})));
+        materials->ImportTexture(WithBytes("M", Png(4, 4, {200, 0, 0, uint8_t(50 * model)})));
         materials->ImportPBRMaterial(Pbr({"rough"}, {0.5}));
         ShowSquare();
         Frames();

@@ -34,9 +34,9 @@ protected:
         faces.mdata.Th_Prepare(faces);
         return faces.mdata.Apply(prefab, base->transform);
     }
-    std::vector<std::uint64_t> Objects() const
+    std::vector<uint64_t> Objects() const
     {
-        std::vector<std::uint64_t> ids;
+        std::vector<uint64_t> ids;
         for (const auto& child : base->transform->Children())
             ids.push_back(child->Id());
         return ids;
@@ -68,7 +68,7 @@ TEST_F(MeshColliders, KeepTheObjectsOfPiecesThatStayAsTheyWere)
     const auto before = Objects();
     ASSERT_GT(before.size(), 2u);
     for (const auto& piece : faces.mdata.Pieces())
-        EXPECT_LE(piece.vertices->size(), std::size_t(MeshColliderData::MOST_VERTICES));
+        EXPECT_LE(piece.vertices->size(), size_t(MeshColliderData::MOST_VERTICES));
 
     AddSquares(20000);
     Update();
@@ -106,7 +106,7 @@ TEST_F(MeshColliders, LeaveOutWhatAnAnimationHasMovedAndBuildNoOtherPieceAnew)
                   2);
     }
     // Pieces that were built with much left out are too small for all of it.
-    for (const std::uint8_t slot : {ANIMATION_MIN, NOANIMATION_CAST_SHADOWS}) {
+    for (const uint8_t slot : {ANIMATION_MIN, NOANIMATION_CAST_SHADOWS}) {
         for (int i = 0; i < made; i++)
             faces.SetAnimation(first + i, slot);
         Update();
@@ -147,7 +147,7 @@ TEST_F(MeshColliders, HoldWhatIsThereAfterRandomChanges)
                 break;
             default:
                 faces.Remove(squares[at].id);
-                squares.erase(squares.begin() + std::ptrdiff_t(at));
+                squares.erase(squares.begin() + ptrdiff_t(at));
             }
         }
         if (random() % 4 == 0) {

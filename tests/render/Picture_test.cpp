@@ -131,12 +131,12 @@ TEST_F(ModelPicture, HidingShowsNothingAndUnhidingTheSamePictureAgain)
 {
     LookDown();
     Draw();
-    std::vector<std::uint8_t> empty = image.pixels;
+    std::vector<uint8_t> empty = image.pixels;
     for (unsigned opts : {EdgeStyle::DrawEdgesOnFaces, EdgeStyle::DrawHQEdges}) {
         renderer->SetActiveEdgeStyle({.opts = opts});
         Update({{0, EntityStream().Square()}});
         Draw();
-        std::vector<std::uint8_t> shown = image.pixels;
+        std::vector<uint8_t> shown = image.pixels;
         EXPECT_NE(shown, empty);
         for (int times = 1; times <= 2; ++times) {
             thread->RHideTemporarily(Leaves());
@@ -174,9 +174,9 @@ TEST_F(ModelPicture, ListsEachEdgeOnceAndPicksOutlinesForEachCamera)
     LookFrom({3, 2, 4}, {10, 215, 0});
     Draw("box-hq");
     auto& state = renderer->Inside();
-    std::uint32_t arguments[5];
+    uint32_t arguments[5];
     state.drawn.at(1)->hqedges_args_indices->Read(arguments, 0, 5);
-    EXPECT_EQ(std::vector(arguments, arguments + 5), (std::vector<std::uint32_t>{24, 1, 16, 0, 0}));
+    EXPECT_EQ(std::vector(arguments, arguments + 5), (std::vector<uint32_t>{24, 1, 16, 0, 0}));
 
     ASSERT_TRUE(state.edges_profile);
     EXPECT_EQ(state.edges_profile->DynamicEdges(), 12);
@@ -343,7 +343,7 @@ TEST_F(ModelPicture, PseudoOpaqueFacesHideEachOther)
     Pixel background = At(256, 256);
     Update({{0, TwoSquares(0, 1)}}, {plain_red, plain_green});
     Draw();
-    std::vector<std::uint8_t> opaque = image.pixels;
+    std::vector<uint8_t> opaque = image.pixels;
     Pixel solid = At(256, 256);
 
     Update({{0, TwoSquares(0, 1)}}, {red, green});
@@ -582,7 +582,7 @@ TEST_F(ModelPicture, AnAnimationMovesFacesAndTheirEdges)
         renderer->SetActiveEdgeStyle({.opts = opts});
         renderer->SetAnimationMatrix(5, Matrix4x4(1));
         Draw();
-        std::vector<std::uint8_t> still = image.pixels;
+        std::vector<uint8_t> still = image.pixels;
         for (auto& leaf : Leaves())
             renderer->Meshes()->Th_SetAnimation(leaf->drawn_name, 5);
         renderer->Meshes()->Th_Flush();
@@ -610,7 +610,7 @@ TEST_F(ModelPicture, DrawsWhatIsInSightAndWhatMoves)
     };
     EXPECT_EQ(drawn(), 1024);
     const auto far_away = Leaves().back();
-    auto animate = [&](std::uint8_t animation) {
+    auto animate = [&](uint8_t animation) {
         renderer->Meshes()->Th_SetAnimation(far_away->drawn_name, animation);
         renderer->Meshes()->Th_Flush();
     };
@@ -671,7 +671,7 @@ TEST_F(ModelPicture, StaysWholeWhileDepthsAreKept)
             renderer->SetFastSSAO(ssao);
             Draw("depths-" + std::to_string(depth) + std::to_string(int(ssao)));
             int changed = 0;
-            for (std::size_t i = 0; i < plain.pixels.size(); ++i)
+            for (size_t i = 0; i < plain.pixels.size(); ++i)
                 changed += std::abs(plain.pixels[i] - image.pixels[i]) > (ssao > 0 ? 90 : 0);
             EXPECT_EQ(changed, 0) << depth << " " << ssao;
         }
@@ -688,7 +688,7 @@ TEST_F(ModelPicture, ANormalMapLeansTheSurface)
     const Image white{1, 1, Format::RGBA32, {150, 150, 150, 255}};
     Owned<Texture> color(Texture::Create(white, false));
     LookDown();
-    auto brightness = [&](std::uint8_t green) {
+    auto brightness = [&](uint8_t green) {
         Image map{1, 1, Format::RGBA32, {128, green, 255, 0}};
         Owned<Texture> normals(Texture::Create(map, false, false));
         auto texture = std::make_shared<HSTexture>(color.Get(), Vector2(1), false, normals.Get());

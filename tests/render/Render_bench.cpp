@@ -32,12 +32,12 @@ double Seconds(F run)
 
 class CountingBuffers : public IMeshBuffers {
 public:
-    std::size_t allocated = 0, sent = 0;
-    void AllocateVertices(int n) override { allocated += std::size_t(n) * 44; }
-    void AllocateTriangles(int n) override { allocated += std::size_t(n) * 13; }
-    void AllocateEdges(int n) override { allocated += std::size_t(n) * 26; }
+    size_t allocated = 0, sent = 0;
+    void AllocateVertices(int n) override { allocated += size_t(n) * 44; }
+    void AllocateTriangles(int n) override { allocated += size_t(n) * 13; }
+    void AllocateEdges(int n) override { allocated += size_t(n) * 26; }
     bool HasMemory() override { return true; }
-    void Write(MeshBuffer, std::size_t, std::span<const std::uint8_t> bytes) override
+    void Write(MeshBuffer, size_t, std::span<const uint8_t> bytes) override
     {
         sent += bytes.size();
     }
@@ -100,12 +100,12 @@ void FeedQuads(benchmark::State& state)
         feeding += time;
         state.SetIterationTime(time);
 
-        std::vector<std::uint8_t> source(std::size_t(count) * 214, 1);
+        std::vector<uint8_t> source(size_t(count) * 214, 1);
         copying += Seconds([&] {
-            std::vector<std::unique_ptr<std::uint8_t[]>> pages; // as the lists grow
-            constexpr std::size_t PAGE = 8192 * 44;
-            for (std::size_t at = 0; at < source.size(); at += PAGE) {
-                pages.push_back(std::make_unique_for_overwrite<std::uint8_t[]>(PAGE));
+            std::vector<std::unique_ptr<uint8_t[]>> pages; // as the lists grow
+            constexpr size_t PAGE = 8192 * 44;
+            for (size_t at = 0; at < source.size(); at += PAGE) {
+                pages.push_back(std::make_unique_for_overwrite<uint8_t[]>(PAGE));
                 std::memcpy(pages.back().get(), &source[at], std::min(PAGE, source.size() - at));
             }
             benchmark::DoNotOptimize(pages);
@@ -183,7 +183,7 @@ void RemoveFirstFace(benchmark::State& state)
         model.Feed();
         model.feed.Th_Flush();
         CountingBuffers().Flush(model.Mesh());
-        std::vector<std::uint8_t> bytes(std::size_t(QUADS) * 202, 1);
+        std::vector<uint8_t> bytes(size_t(QUADS) * 202, 1);
         moving += Seconds([&] {
             std::memmove(bytes.data(), bytes.data() + 202, bytes.size() - 202);
             benchmark::DoNotOptimize(bytes);
@@ -226,7 +226,7 @@ void BuildOutlines(benchmark::State& state)
     double building = 0, filling = 0;
     using Key = std::array<float, 6>;
     struct Hash {
-        std::size_t operator()(const Key& key) const
+        size_t operator()(const Key& key) const
         {
             return std::hash<std::string_view>()(
                 {reinterpret_cast<const char*>(key.data()), sizeof key});

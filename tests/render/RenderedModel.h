@@ -142,7 +142,7 @@ protected:
     }
     Pixel At(int x, int y) const // from the lower left corner
     {
-        const std::uint8_t* p = &image.pixels.at((std::size_t(y) * image.width + x) * 4);
+        const uint8_t* p = &image.pixels.at((size_t(y) * image.width + x) * 4);
         return {p[0], p[1], p[2], p[3]};
     }
 

@@ -11,13 +11,13 @@ public:
     int vertex_capacity = 0, triangle_capacity = 0, edge_capacity = 0;
     int triangle_count = -1, edge_count = -1;
     std::vector<CompactVertex> vertices;
-    std::vector<std::uint32_t> normals;
+    std::vector<uint32_t> normals;
     std::vector<Vector3x2> texcoords;
-    std::vector<std::uint32_t> index_words; // triangles, then border bytes
+    std::vector<uint32_t> index_words; // triangles, then border bytes
     std::vector<EdgeSegment> edges;
-    std::vector<std::uint32_t> edge_words;
+    std::vector<uint32_t> edge_words;
     std::vector<MeshRun> runs;
-    std::size_t bytes_written = 0;
+    size_t bytes_written = 0;
 
     bool nonempty = false;
     BBox bounds;
@@ -34,14 +34,13 @@ public:
             count += !Triangle(i).IsEmpty();
         return count;
     }
-    std::uint8_t Border(int i) const
+    uint8_t Border(int i) const
     {
-        return reinterpret_cast<const std::uint8_t*>(
-            index_words.data())[triangle_capacity * 12 + i];
+        return reinterpret_cast<const uint8_t*>(index_words.data())[triangle_capacity * 12 + i];
     }
-    std::uint16_t EdgeWord(int i) const
+    uint16_t EdgeWord(int i) const
     {
-        return reinterpret_cast<const std::uint16_t*>(edge_words.data())[i];
+        return reinterpret_cast<const uint16_t*>(edge_words.data())[i];
     }
 
     void AllocateVertices(int capacity) override
@@ -63,13 +62,13 @@ public:
         edge_words.assign((capacity + 1) / 2, 0xDDDDDDDD);
     }
     bool HasMemory() override { return true; }
-    void Write(MeshBuffer buffer, std::size_t first, std::span<const std::uint8_t> bytes) override
+    void Write(MeshBuffer buffer, size_t first, std::span<const uint8_t> bytes) override
     {
         auto copy = [&](auto& target) {
             if (first + bytes.size() > target.size() * sizeof(target[0]))
                 throw std::out_of_range("written beyond the buffer");
             std::copy(bytes.begin(), bytes.end(),
-                      reinterpret_cast<std::uint8_t*>(target.data()) + first);
+                      reinterpret_cast<uint8_t*>(target.data()) + first);
         };
         bytes_written += bytes.size();
         switch (buffer) {

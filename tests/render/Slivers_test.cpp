@@ -23,7 +23,7 @@ struct Shape {
 Shape ShapeOf(const FaceTriangulation& face)
 {
     Shape shape{0, INFINITY};
-    for (std::size_t i = 0; i < face.triangulation.size(); i += 3) {
+    for (size_t i = 0; i < face.triangulation.size(); i += 3) {
         auto corner = [&](int j) { return face.v_list[face.triangulation[i + j]]; };
         const Vector3 a = corner(1) - corner(0), b = corner(2) - corner(0);
         const double area = -double(glm::cross(a, b).z) / 2;
@@ -84,12 +84,12 @@ TEST(Slivers, StayBesideAnEdgeThatRunsIntoTheFace)
         saw.push_back({tooth + 0.5, 4.1, 0});
         saw.push_back({double(tooth), 6, 0});
     }
-    const std::size_t begin = saw.size(), end = begin + 1;
+    const size_t begin = saw.size(), end = begin + 1;
     saw.insert(saw.end(), {{0, 4, 0}, {7.9, 4, 0}, {0, 4, 0}});
     FaceTriangulation face = Triangulate({saw});
     AvoidSlivers(face, Vector3d::forward, Loops{saw}, false);
     int sides = 0;
-    for (std::size_t i = 0; i < face.triangulation.size(); ++i)
+    for (size_t i = 0; i < face.triangulation.size(); ++i)
         sides +=
             std::minmax(face.triangulation[i], face.triangulation[i % 3 == 2 ? i - 2 : i + 1]) ==
             std::minmax(face.v_map[begin], face.v_map[end]);
@@ -110,7 +110,7 @@ TEST(Slivers, KeepAThinFaceWhole)
     FaceTriangulation face = *TriangulatorTess().TriangulateFace(normal, Loops{thin});
     auto area = [&] { // triangles that overlap make it larger
         double sum = 0;
-        for (std::size_t i = 0; i < face.triangulation.size(); i += 3) {
+        for (size_t i = 0; i < face.triangulation.size(); i += 3) {
             auto corner = [&](int j) { return face.v_list[face.triangulation[i + j]]; };
             sum += glm::length(glm::cross(corner(1) - corner(0), corner(2) - corner(0))) / 2;
         }

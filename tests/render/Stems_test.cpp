@@ -16,7 +16,7 @@ struct Tagged : StemPacker::BaseVertexColorComputer {
 
     explicit Tagged(std::vector<Vector3> given) : points(std::move(given)), tags(points.size())
     {
-        for (std::size_t i = 0; i < points.size(); ++i)
+        for (size_t i = 0; i < points.size(); ++i)
             original.push_back(int(i));
     }
     int DuplicateVertex(int vertex) override
@@ -48,14 +48,14 @@ TEST(StemPacker, MarksTheVisibleSidesAndNoOthers)
         }
         std::vector<int> triangulation; // any ear of a convex polygon can be cut off
         while (left.size() >= 3) {
-            std::size_t ear = random() % left.size(), n = left.size();
-            for (std::size_t k : {ear + n - 1, ear, ear + 1})
+            size_t ear = random() % left.size(), n = left.size();
+            for (size_t k : {ear + n - 1, ear, ear + 1})
                 triangulation.push_back(left[k % n]);
             left.erase(left.begin() + ear);
         }
         std::set<std::pair<int, int>> visible;
         std::vector<VisibleEdge> edges;
-        for (std::size_t i = 0; i < triangulation.size(); ++i) {
+        for (size_t i = 0; i < triangulation.size(); ++i) {
             int a = triangulation[i], b = triangulation[i % 3 == 2 ? i - 2 : i + 1];
             if (random() % 3 == 0)
                 continue;
@@ -69,10 +69,10 @@ TEST(StemPacker, MarksTheVisibleSidesAndNoOthers)
             continue;
 
         Tagged face(points);
-        std::size_t length = triangulation.size();
+        size_t length = triangulation.size();
         packer.ComputeVertexColorsForVisibleEdges(edges, triangulation, corners, face);
         ASSERT_EQ(triangulation.size(), length);
-        for (std::size_t i = 0; i < length; ++i) {
+        for (size_t i = 0; i < length; ++i) {
             int a = triangulation[i], b = triangulation[i % 3 == 2 ? i - 2 : i + 1];
             bool wanted = visible.contains(std::minmax(face.original[a], face.original[b]));
             ASSERT_EQ(!face.tags[a].CoversRGBWith(face.tags[b]), wanted) << run;

@@ -9,9 +9,9 @@ namespace {
 
 class StoredMesh : public RenderedModel {
 protected:
-    std::vector<std::vector<std::uint8_t>> StoreAll()
+    std::vector<std::vector<uint8_t>> StoreAll()
     {
-        std::vector<std::vector<std::uint8_t>> stored;
+        std::vector<std::vector<uint8_t>> stored;
         renderer->EnumLargeSketchPieces(
             [&](const LargeSketchPiece& piece) { piece.DumpVisibleFaces(stored.emplace_back()); });
         return stored;
@@ -28,7 +28,7 @@ TEST_F(StoredMesh, HoldsEachSideOfTheSquare)
         auto& bytes = stored[front ? 0 : 1];
         EXPECT_EQ(bytes.size(), 148u);
         bytes.push_back(7); // what follows stays
-        std::span<const std::uint8_t> rest(bytes);
+        std::span<const uint8_t> rest(bytes);
         Owned<Mesh> mesh = LoadLargeSketchMesh(rest);
         EXPECT_EQ(rest.size(), 1u);
         ASSERT_TRUE(mesh.Get());
@@ -70,26 +70,26 @@ TEST_F(StoredMesh, ThatIsDamagedIsRefusedOrStillFitsTogether)
 {
     Update({{0, EntityStream().Square()}});
     Draw();
-    const std::vector<std::uint8_t> whole = StoreAll().at(0);
+    const std::vector<uint8_t> whole = StoreAll().at(0);
     const int meshes_before = LiveCount<Mesh>();
-    auto read = [](std::vector<std::uint8_t> bytes) {
-        std::span<const std::uint8_t> rest(bytes);
+    auto read = [](std::vector<uint8_t> bytes) {
+        std::span<const uint8_t> rest(bytes);
         try {
             Owned<Mesh> mesh = LoadLargeSketchMesh(rest);
             if (mesh.Get())
-                for (std::uint32_t index : mesh->sub_meshes.at(0).indices)
+                for (uint32_t index : mesh->sub_meshes.at(0).indices)
                     EXPECT_LT(index, mesh->vertices.size());
             return true;
         } catch (const InvalidDataException&) {
             return false;
         }
     };
-    for (std::size_t length = 0; length < whole.size(); ++length)
+    for (size_t length = 0; length < whole.size(); ++length)
         EXPECT_FALSE(read({whole.begin(), whole.begin() + length})) << length;
-    for (std::size_t at = 0; at < whole.size(); ++at)
+    for (size_t at = 0; at < whole.size(); ++at)
         for (int value : {0, 1, 4, 127, 128, 255}) {
             auto changed = whole;
-            changed[at] = std::uint8_t(value);
+            changed[at] = uint8_t(value);
             read(changed);
         }
     EXPECT_TRUE(read({0, 0, 0, 0})); // nothing in it, and no mesh

@@ -29,9 +29,8 @@ protected:
     }
     void Send(std::string file, const std::string& content = Film(), std::string name = "M")
     {
-        QCommand record =
-            WithBytes(std::move(name),
-                      {reinterpret_cast<const std::uint8_t*>(content.data()), content.size()});
+        QCommand record = WithBytes(
+            std::move(name), {reinterpret_cast<const uint8_t*>(content.data()), content.size()});
         record.names = {std::move(file)};
         videos->ImportMaterialVideo(record);
     }

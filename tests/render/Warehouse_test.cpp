@@ -23,7 +23,7 @@ protected:
         DestroyNow(room);
     }
 
-    void ShowPictureOnSquare(std::array<std::uint8_t, 4> pixel = {200, 100, 0, 255})
+    void ShowPictureOnSquare(std::array<uint8_t, 4> pixel = {200, 100, 0, 255})
     {
         materials->SetNames({"M"});
         Add("M", Textured());
@@ -37,14 +37,13 @@ protected:
         CustomWarehouse::ConfirmNewFile();
         CustomWarehouse::StoreUpdatedRegistry();
     }
-    static std::vector<std::uint8_t> NewFile()
+    static std::vector<uint8_t> NewFile()
     {
         return ReadFile(CustomWarehouse::GetNewWarehouseFilename());
     }
-    static std::vector<std::size_t> Places(const std::vector<std::uint8_t>& file,
-                                           std::string_view tag)
+    static std::vector<size_t> Places(const std::vector<uint8_t>& file, std::string_view tag)
     {
-        std::vector<std::size_t> places;
+        std::vector<size_t> places;
         std::string_view text(reinterpret_cast<const char*>(file.data()), file.size());
         for (auto at = text.find(tag); at != text.npos; at = text.find(tag, at + 1))
             places.push_back(at);
@@ -68,15 +67,15 @@ TEST_F(WarehouseTest, HoldsThePiecesAndPicturesOfTheModel)
     CustomWarehouse::DumpNew(false);
     const auto file = NewFile();
     EXPECT_EQ(std::vector(file.begin(), file.begin() + 8),
-              (std::vector<std::uint8_t>{0x51, 0x55, 0x4F, 0x4E, 0x7A, 0x86, 0x12, 0x09}));
+              (std::vector<uint8_t>{0x51, 0x55, 0x4F, 0x4E, 0x7A, 0x86, 0x12, 0x09}));
     EXPECT_EQ(Places(file, "Txtr").size(), 1u);
     const auto pieces = Places(file, "Piec");
     ASSERT_EQ(pieces.size(), 2u);
     EXPECT_EQ(pieces[1] - pieces[0], 216u);
     EXPECT_EQ(file.size() - pieces[1], 160u);
-    auto head = [&](std::size_t at) {
-        return std::vector<int>(file.begin() + std::ptrdiff_t(at) + 4,
-                                file.begin() + std::ptrdiff_t(at) + 12);
+    auto head = [&](size_t at) {
+        return std::vector<int>(file.begin() + ptrdiff_t(at) + 4,
+                                file.begin() + ptrdiff_t(at) + 12);
     };
     EXPECT_EQ(head(pieces[0]), (std::vector{255, 255, 255, 255, 0, 0, 0, 0}));
     EXPECT_EQ(head(pieces[1]), (std::vector{0xA4, 0xB2, 0xBB, 0xFF, 255, 255, 255, 255}));
@@ -125,7 +124,7 @@ TEST_F(WarehouseTest, ADamagedFileLeavesTheStudioAndNothingElse)
     const auto good = ReadFile(CustomWarehouse::GetCustomWarehouseFilename());
     CustomWarehouse::ResetStandardWarehouse();
     const auto alive = Alive();
-    auto refuses = [&](const std::vector<std::uint8_t>& file, const std::string& what) {
+    auto refuses = [&](const std::vector<uint8_t>& file, const std::string& what) {
         SCOPED_TRACE(what);
         SaveFile(CustomWarehouse::GetNewWarehouseFilename(), file);
         EXPECT_THROW(CustomWarehouse::Reload(false), InvalidDataException);
@@ -133,18 +132,17 @@ TEST_F(WarehouseTest, ADamagedFileLeavesTheStudioAndNothingElse)
         EXPECT_FALSE(CustomWarehouse::HasGotCustomWarehouse());
         EXPECT_EQ(Alive(), alive);
     };
-    std::vector<std::size_t> cuts{0, 3, 4, 8, 9, 40, good.size() - 1};
+    std::vector<size_t> cuts{0, 3, 4, 8, 9, 40, good.size() - 1};
     for (const char* tag : {"Txtr", "Piec"})
-        for (std::size_t place : Places(good, tag))
+        for (size_t place : Places(good, tag))
             cuts.insert(cuts.end(), {place, place + 2, place + 9, place + 60});
-    for (std::size_t cut : cuts)
-        refuses({good.begin(), good.begin() + std::ptrdiff_t(cut)},
-                "cut at " + std::to_string(cut));
+    for (size_t cut : cuts)
+        refuses({good.begin(), good.begin() + ptrdiff_t(cut)}, "cut at " + std::to_string(cut));
     auto changed = [&](std::string_view from, std::string_view to) {
         auto file = good;
         const auto places = Places(file, from);
         ASSERT_FALSE(places.empty()) << from;
-        std::copy(to.begin(), to.end(), file.begin() + std::ptrdiff_t(places[0]));
+        std::copy(to.begin(), to.end(), file.begin() + ptrdiff_t(places[0]));
         refuses(file, std::string(to));
     };
     changed("\x7A\x86", "\x7B\x86");
@@ -198,7 +196,7 @@ TEST_F(WarehouseTest, EachChangeOfTheRoomGivesItsMemoryBack)
     EXPECT_EQ(Alive(), alive);
 }
 
-// --- Scenes of the desktop
+// ── Scenes of the desktop ──
 
 namespace {
 
@@ -216,7 +214,7 @@ protected:
                                       {"android_t.unitybundle", t},
                                       {"windows_s.unitybundle", std::string("ignored")}})
             scenes->SetCustomSceneData(
-                name, RawBytes(std::span(reinterpret_cast<const std::uint8_t*>(content.data()),
+                name, RawBytes(std::span(reinterpret_cast<const uint8_t*>(content.data()),
                                          content.size())));
     }
     static std::string Bundle(const std::string& scene, const std::string& object)

@@ -299,8 +299,8 @@ TEST_F(FirstScreen, StoresTheUnitsThatAFileIsGiven)
 TEST_F(FirstScreen, AsksBeforeItLeavesWhatCantBeSaved)
 {
     const engine::Path models = folder.path / "documents" / "Quorvane";
-    auto headset = Start({"local_model=new", "unity_cloud_model_dlg_page=3",
-                          "unity_collaboration_code=000000000"});
+    auto headset = Start(
+        {"local_model=new", "unity_cloud_model_dlg_page=3", "unity_collaboration_code=000000000"});
     headset->Frames(150);
     std::filesystem::create_directories(models / "Untitled 1.quorvane.new" / "full");
     headset->Take("T_Pencil");

@@ -29,9 +29,9 @@ std::vector<bool> Tones(const std::string& file)
 
 double Share(const std::vector<bool>& tones, size_t from)
 {
-    const auto begin = tones.begin() + std::ptrdiff_t(std::min(from, tones.size()));
+    const auto begin = tones.begin() + ptrdiff_t(std::min(from, tones.size()));
     return double(std::count(begin, tones.end(), true)) /
-           double(std::max<std::ptrdiff_t>(tones.end() - begin, 1));
+           double(std::max<ptrdiff_t>(tones.end() - begin, 1));
 }
 
 class SessionsVoice : public testing::Test {

@@ -34,7 +34,7 @@ struct Plan {
     }
     void AddLoop(const std::vector<Vector2d>& points, bool backwards = false)
     {
-        for (std::size_t i = 0; i < points.size(); i++) {
+        for (size_t i = 0; i < points.size(); i++) {
             Vector2d from = points[i], to = points[(i + 1) % points.size()];
             if (backwards)
                 std::swap(from, to);
@@ -158,7 +158,7 @@ TEST(FaceRegions, AgreeWithGeosOnRandomDrawings)
             plan.AddBothWays(from, to);
         const auto ours = plan.Areas(), theirs = Plan::Sorted(geos.FaceAreas(lines));
         ASSERT_EQ(ours.size(), theirs.size()) << "drawing " << drawing;
-        for (std::size_t i = 0; i < ours.size(); i++)
+        for (size_t i = 0; i < ours.size(); i++)
             ASSERT_NEAR(ours[i], theirs[i], 1e-9) << "drawing " << drawing;
     }
 }

@@ -64,7 +64,7 @@ Ref<T> AddIcon(SceneObject& root, const char* name, Vector3 place, Color color)
 
 } // namespace
 
-// --- The pen
+// ── The pen ──
 
 bool T_ToyPen::HandleHover(Controller& controller)
 {
@@ -108,7 +108,7 @@ void T_ToyPen::HandleCancel()
     Log::Info("toy pen: cancel");
 }
 
-// --- The eye
+// ── The eye ──
 
 bool T_ToyEye::HandleHover(Controller& controller)
 {
@@ -141,7 +141,7 @@ void T_ToyEye::PrepareMenuOptions(const AddGrayedToolDelegate& add_tool)
     }
 }
 
-// --- The browser of the desktop's files
+// ── The browser of the desktop's files ──
 
 void Toys::OpenBrowser()
 {
@@ -157,7 +157,7 @@ void Toys::OpenBrowser()
          {"sunny sky", [] { Log::Info("toy browser: sunny"); }}});
 }
 
-// --- How others see one
+// ── How others see one ──
 
 void Toys::OpenAvatar()
 {
@@ -167,7 +167,7 @@ void Toys::OpenAvatar()
     PopupDialogsContainer::OpenDialog<ConfigAvatar>({.ctrl = Pelmora::GetControllers().at(1)});
 }
 
-// --- In the toolbox, and in the hands
+// ── In the toolbox, and in the hands ──
 
 void Toys::OnFrame()
 {

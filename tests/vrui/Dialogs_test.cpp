@@ -47,7 +47,7 @@ protected:
 
 } // namespace
 
-// --- Placing
+// ── Placing ──
 
 TEST_F(Dialogs, AMessageBoxOpensBeforeTheHead)
 {
@@ -90,7 +90,7 @@ TEST_F(Dialogs, WithoutATemplateNothingOpens)
     }
 }
 
-// --- Modality
+// ── Modality ──
 
 TEST_F(Dialogs, ToolsRestWhileAModalDialogIsOpen)
 {
@@ -122,7 +122,7 @@ TEST_F(Dialogs, CloseWhenTheFirstModelArrives)
     EXPECT_FALSE(panel);
 }
 
-// --- Message boxes
+// ── Message boxes ──
 
 TEST_F(Dialogs, ABoxAnswersWhenItIsGone)
 {
@@ -191,7 +191,7 @@ TEST_F(Dialogs, AClickMayReplaceTheDialogItStandsIn)
     EXPECT_TRUE(tools.suspended);
 }
 
-// --- Under the hands
+// ── Under the hands ──
 
 TEST_F(Dialogs, APressClicksWhereverItIsReleasedInside)
 {
@@ -356,7 +356,7 @@ TEST_F(Dialogs, RestingHandsCostNothing)
     EXPECT_EQ(SceneObject::Create("Next")->Id(), last + 2); // its transform has a number, too
 }
 
-// --- Notes at the hands
+// ── Notes at the hands ──
 
 TEST_F(Dialogs, AnIconFadesAfterTheLastCall)
 {

@@ -83,8 +83,8 @@ TEST_F(Connection, RecordsAreTheSameHoweverTheyArrive)
         MemoryConnection source;
         for (size_t at = 0; at < all.size(); at += piece)
             source.Arrive(peers::Bytes(
-                all.begin() + static_cast<std::ptrdiff_t>(at),
-                all.begin() + static_cast<std::ptrdiff_t>(std::min(at + piece, all.size()))));
+                all.begin() + static_cast<ptrdiff_t>(at),
+                all.begin() + static_cast<ptrdiff_t>(std::min(at + piece, all.size()))));
         source.End();
         Demultiplexer demultiplexer(source);
         for (const auto& frame : frames) {

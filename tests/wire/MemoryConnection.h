@@ -59,7 +59,7 @@ public:
             return 0;
         const peers::Bytes& bytes = arriving.front();
         const size_t count = std::min(input.size(), bytes.size() - taken);
-        std::copy_n(bytes.begin() + static_cast<std::ptrdiff_t>(taken), count, input.begin());
+        std::copy_n(bytes.begin() + static_cast<ptrdiff_t>(taken), count, input.begin());
         taken += count;
         if (taken == bytes.size()) {
             arriving.pop_front();

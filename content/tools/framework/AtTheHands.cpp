@@ -10,7 +10,7 @@ using namespace engine;
 
 ENGINE_FOLDER("tools/framework", {"CustomizeController", "TextOnController", "ToolSelectionUI"})
 
-// --- Texts: one dialog draws the picture that both hands show
+// ── Texts: one dialog draws the picture that both hands show ──
 
 namespace {
 
@@ -63,7 +63,7 @@ ENGINE_TEMPLATE("TextOnController", [](SceneObject& root) {
     at_hands->panel = panel;
 })
 
-// --- Colours
+// ── Colours ──
 
 #define PART(name, red, green, blue)                                                               \
     ENGINE_MATERIAL("Controllers/" name, "Lit", [](Material& m) {                                  \

@@ -8,7 +8,7 @@
 
 using namespace engine;
 
-// --- Axes
+// ── Axes ──
 
 ENGINE_MATERIAL("Overlays/Red axis", "ModelAxis", [](Material& m) {
     m.Set("_Color", Color{0.85f, 0.1f, 0.1f, 1});
@@ -33,7 +33,7 @@ ENGINE_TEMPLATE("Model_Referential", [](SceneObject& root) {
     }
 })
 
-// --- Frames
+// ── Frames ──
 
 ENGINE_MATERIAL("Overlays/Group frame", "OverlayLine", [](Material& m) {
     m.Set("_Color", Color{0.95f, 0.4f, 0.4f, 1}); // that of a locked group is a darker red
@@ -54,7 +54,7 @@ ENGINE_TEMPLATE("Model_Group Frames", [](SceneObject& root) {
 
 ENGINE_FOLDER("tools/overlays", {"Model_Group Frames", "Model_Referential"})
 
-// --- Rulers
+// ── Rulers ──
 
 ENGINE_MATERIAL("Overlays/Ruler", "OverlayLine", [](Material&) {})
 

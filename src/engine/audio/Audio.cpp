@@ -76,7 +76,7 @@ private:
     SDL_AudioDeviceID device = 0;
 };
 
-// --- The loudspeaker -----------------------------------------------------------------------------
+// ── The loudspeaker ──
 
 struct Loudspeaker {
     std::unique_ptr<WavWriter> file;
@@ -137,7 +137,7 @@ void FindOutputs()
     }
 }
 
-// --- The microphone ------------------------------------------------------------------------------
+// ── The microphone ──
 
 struct Capture {
     std::shared_ptr<Samples> ring;
@@ -196,7 +196,7 @@ const bool HOOKED = [] {
 
 } // namespace
 
-// --- Clips and sources ---------------------------------------------------------------------------
+// ── Clips and sources ──
 
 Clip::Clip(std::shared_ptr<inner::Samples> samples) : samples(std::move(samples)) {}
 

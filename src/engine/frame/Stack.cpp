@@ -54,7 +54,7 @@ Stack Stack::Take(int skip)
         [](_Unwind_Context* context, void* data) {
             auto& walk = *static_cast<Walk*>(data);
             int before = 0;
-            std::uintptr_t address = _Unwind_GetIPInfo(context, &before);
+            uintptr_t address = _Unwind_GetIPInfo(context, &before);
             if (!address || walk.stack.count == DEPTH)
                 return _URC_END_OF_STACK;
             if (walk.skip-- > 0)
@@ -76,7 +76,7 @@ std::string Stack::Text() const
         std::vector<Line> lines; // several where functions were built into others, innermost first
         backtrace_pcinfo(
             Symbols(), frames[i],
-            [](void* data, std::uintptr_t, const char* file, int number, const char* function) {
+            [](void* data, uintptr_t, const char* file, int number, const char* function) {
                 auto& lines = *static_cast<std::vector<Line>*>(data);
                 if (function || file)
                     lines.push_back(
@@ -89,7 +89,7 @@ std::string Stack::Text() const
         // Only the table of symbols knows the arguments.
         backtrace_syminfo(
             Symbols(), frames[i],
-            [](void* data, std::uintptr_t, const char* symbol, std::uintptr_t, std::uintptr_t) {
+            [](void* data, uintptr_t, const char* symbol, uintptr_t, uintptr_t) {
                 if (symbol)
                     static_cast<std::vector<Line>*>(data)->back().function = Demangled(symbol);
             },

@@ -11,7 +11,7 @@ namespace engine::inner {
 struct Stack { // raw addresses, cheap to take: innermost first
     static constexpr int DEPTH = 48;
     int count = 0;
-    std::uintptr_t frames[DEPTH];
+    uintptr_t frames[DEPTH];
     [[gnu::noinline]] static Stack Take(int skip = 0); // skip: callers left out
     std::string Text() const; // a line each: function(arguments) (at file:line)
 };

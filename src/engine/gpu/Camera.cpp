@@ -56,7 +56,7 @@ Ref<Camera> Camera::Main()
     return found;
 }
 
-// --- the display ---
+// ── The display ──
 
 namespace {
 
@@ -108,7 +108,7 @@ TextureStore* TargetOf(const Camera& camera)
     return target ? &GpuAccess::Store<Texture>(*target) : nullptr;
 }
 
-// --- geometry ---
+// ── Geometry ──
 
 int Camera::PixelWidth() const
 {
@@ -211,7 +211,7 @@ void Camera::DetachAll()
     attached.clear();
 }
 
-// --- draws of one frame ---
+// ── Draws of one frame ──
 
 namespace {
 
@@ -290,7 +290,7 @@ void DrawProcedural(Topology topology, const Vertices& vertices, const Bounds& b
     AddExtra(std::move(extra), material, options);
 }
 
-// --- one camera's picture ---
+// ── One camera's picture ──
 
 void SetBlocks(DrawSettings& settings, Renderer& renderer, int slot)
 {
@@ -526,7 +526,7 @@ private:
     std::vector<Item> items;
 };
 
-// --- the frame ---
+// ── The frame ──
 
 const bool BEGINS = AddHook(Hook::Begin, [] {
     TheExtras().frame.clear();

@@ -102,7 +102,7 @@ private:
     std::vector<double> sums; // empty when the size stays
 };
 
-// --- PNG -----------------------------------------------------------------------------------------
+// ── PNG ──
 //
 // Both libraries end a failed call by a long jump, which skips destructors. So the functions that
 // it may leave hold nothing that needs one: all that does lies in the class around them.
@@ -254,7 +254,7 @@ private:
     png_infop info = nullptr;
 };
 
-// --- JPEG ----------------------------------------------------------------------------------------
+// ── JPEG ──
 
 struct JpegErrors : jpeg_error_mgr {
     JpegErrors()

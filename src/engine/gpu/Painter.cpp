@@ -85,7 +85,7 @@ Ref<Material> BlitMaterial()
 
 } // namespace
 
-// --- matrices of instanced draws ---
+// ── Matrices of instanced draws ──
 
 namespace {
 
@@ -153,7 +153,7 @@ void RecycleInstances()
     });
 }
 
-// --- painter ---
+// ── Painter ──
 
 namespace {
 
@@ -228,7 +228,7 @@ void Painter::Run(CommandBuffer& commands)
     view_projection = own_view_projection;
 }
 
-// --- targets ---
+// ── Targets ──
 
 void Painter::Resume()
 {
@@ -462,7 +462,7 @@ bool Portion::Takes(const MeshPart& seen)
     return at >= portion->first && at < portion->end;
 }
 
-// --- draws ---
+// ── Draws ──
 
 void Painter::SetState(const ShaderPass& pass, const Values& values, const DrawSettings& settings)
 {

@@ -124,7 +124,7 @@ Ref<Texture> OnePixel(const char* name, uint8_t value)
 
 } // namespace
 
-// --- the GPU's side ---
+// ── The GPU's side ──
 
 namespace {
 
@@ -402,7 +402,7 @@ void TextureStore::Bind(int unit, Filter wanted, Wrap u, Wrap v)
     glActiveTexture(GL_TEXTURE0);
 }
 
-// --- textures ---
+// ── Textures ──
 
 Texture::Texture() : store(std::make_unique<TextureStore>()) {}
 Texture::~Texture() = default;
@@ -487,7 +487,7 @@ int Texture::Height() const
     return store->height;
 }
 
-// --- render textures ---
+// ── Render textures ──
 
 Ref<RenderTexture> RenderTexture::Create(TargetInfo info)
 {
@@ -531,7 +531,7 @@ void RenderTexture::Discard()
     store->Free();
 }
 
-// --- reading back ---
+// ── Reading back ──
 
 Image ReadTexture(Ref<Texture> source, Format as)
 {

@@ -140,7 +140,7 @@ Form::~Form() = default;
 Form::Form(Form&&) = default;
 Form& Form::operator=(Form&&) = default;
 
-// --- What stands still ---------------------------------------------------------------------------
+// ── What stands still ──
 
 StillObject::StillObject(const Member& member)
     : object(std::make_unique<btCollisionObject>()), changes(member.changes),
@@ -202,7 +202,7 @@ void BringNear(const Body& body)
     });
 }
 
-// --- What falls ----------------------------------------------------------------------------------
+// ── What falls ──
 
 bool Same(const Matrix4x4& a, const Matrix4x4& b)
 {

@@ -7,7 +7,7 @@
 
 namespace engine {
 
-// --- The tree ------------------------------------------------------------------------------------
+// ── The tree ──
 
 CollisionTree::CollisionTree() : data(std::make_unique<Data>()) {}
 CollisionTree::~CollisionTree() = default;
@@ -88,7 +88,7 @@ std::shared_ptr<const CollisionTree> BuildHull(const std::vector<Vector3>& point
                                 std::make_shared<std::vector<uint32_t>>(std::move(triangles)));
 }
 
-// --- Distances -----------------------------------------------------------------------------------
+// ── Distances ──
 
 namespace {
 
@@ -260,7 +260,7 @@ void EachWithin(const Triangle& t, const Within& within, F&& see)
 
 } // namespace
 
-// --- Shapes --------------------------------------------------------------------------------------
+// ── Shapes ──
 
 template <class F>
 void Solid::EachTriangle(Point low, Point high, F&& see) const

@@ -159,7 +159,7 @@ void World::Update()
 
 } // namespace inner
 
-// --- Colliders -----------------------------------------------------------------------------------
+// ── Colliders ──
 
 using namespace inner;
 
@@ -273,7 +273,7 @@ void MeshCollider::ShapeChanged()
     Collider::ShapeChanged();
 }
 
-// --- Questions -----------------------------------------------------------------------------------
+// ── Questions ──
 
 namespace {
 

@@ -114,7 +114,7 @@ JsonValue ParseJson(std::string_view text)
     return value;
 }
 
-// --- Writing -------------------------------------------------------------------------------------
+// ── Writing ──
 
 namespace {
 
@@ -279,7 +279,7 @@ void JsonWriter::Value(const JsonValue& value)
     }
 }
 
-// --- Reading -------------------------------------------------------------------------------------
+// ── Reading ──
 
 void JsonReader::Fail(const std::string& what) const
 {

@@ -82,7 +82,7 @@ private:
 };
 JsonValue ParseJson(std::string_view text);
 
-// --- The way there and back, without templates --------------------------------------------------
+// ── The way there and back, without templates ──
 
 class JsonWriter {
 public:
@@ -142,7 +142,7 @@ private:
     std::string key;
 };
 
-// --- Which type is written how ------------------------------------------------------------------
+// ── Which type is written how ──
 
 namespace json {
 

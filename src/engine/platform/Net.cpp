@@ -146,7 +146,7 @@ SocketHandle::~SocketHandle()
         close(handle);
 }
 
-// --- TCP -----------------------------------------------------------------------------------------
+// ── TCP ──
 
 TcpSocket::TcpSocket(SocketHandle connected) : socket(std::move(connected))
 {
@@ -253,7 +253,7 @@ uint16_t TcpListener::OpenEarly(uint16_t port)
     return early.port;
 }
 
-// --- UDP -----------------------------------------------------------------------------------------
+// ── UDP ──
 
 UdpSocket::UdpSocket(Address local, std::optional<uint32_t> group)
 {

@@ -64,7 +64,7 @@ void CanvasPainter::Visit(Transform& transform, int parent, Canvas* owner, std::
     for (Graphic* graphic : own) {
         // Mostly the next one: whatever changed, changed elsewhere.
         auto is_same = [&](const Item& item) { return item.graphic == graphic; };
-        auto kept = old.begin() + std::ptrdiff_t(std::min(items.size(), old.size()));
+        auto kept = old.begin() + ptrdiff_t(std::min(items.size(), old.size()));
         if (kept == old.end() || !is_same(*kept))
             kept = std::find_if(old.begin(), old.end(), is_same);
         Item item;

@@ -227,7 +227,7 @@ public:
             if (width > 0 && !blank && pen + advance > width && laid.letters.size() > first) {
                 size_t cut = break_after > first ? break_after : laid.letters.size();
                 int cut_unit = cut < laid.letters.size() ? laid.letters[cut].unit : letter.unit;
-                std::vector<PlacedLetter> carried(laid.letters.begin() + std::ptrdiff_t(cut),
+                std::vector<PlacedLetter> carried(laid.letters.begin() + ptrdiff_t(cut),
                                                   laid.letters.end());
                 laid.letters.resize(cut);
                 EndLine(cut, cut_unit);

@@ -23,7 +23,7 @@ bool OrderAsPath(std::vector<SymEdge>& edges)
     while (placed < edges.size()) {
         const Vector3d end = edges[placed - 1].v2;
         const auto next =
-            std::find_if(edges.begin() + std::ptrdiff_t(placed), edges.end(),
+            std::find_if(edges.begin() + ptrdiff_t(placed), edges.end(),
                          [&](const SymEdge& e) { return e.v1 == end || e.v2 == end; });
         if (next != edges.end()) {
             if (next->v1 != end)
@@ -34,7 +34,7 @@ bool OrderAsPath(std::vector<SymEdge>& edges)
         if (turned)
             return false;
         turned = true; // go on from its other end
-        std::reverse(edges.begin(), edges.begin() + std::ptrdiff_t(placed));
+        std::reverse(edges.begin(), edges.begin() + ptrdiff_t(placed));
         for (size_t i = 0; i < placed; ++i)
             edges[i] = edges[i].Reverse();
     }

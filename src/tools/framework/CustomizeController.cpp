@@ -34,7 +34,7 @@ Ref<Texture> Black()
 }
 } // namespace
 
-// --- Highlights
+// ── Highlights ──
 
 ETouchpadHighlight CustomizeController::ColorHighlight(int red, int green, int blue)
 {
@@ -62,7 +62,7 @@ void CustomizeController::ResetTouchpadHighlights()
         cm.touchpad_highlight = ETouchpadHighlight::Plain;
 }
 
-// --- From the first model on
+// ── From the first model on ──
 
 void CustomizeController::Start()
 {
@@ -101,7 +101,7 @@ void CustomizeController::SetControllersColor(Color color, const std::string& us
     }
 }
 
-// --- Each frame
+// ── Each frame ──
 
 void CustomizeController::UpdateMaterialsOnController(Controller& ctrl)
 {
@@ -172,7 +172,7 @@ void CustomizeController::SetControllerComponentColors(Controller& ctrl, const C
                            TryTouchpadHighlight2Color(h, joystick) ? joystick : BLACK);
 }
 
-// --- Models whose parts get other materials
+// ── Models whose parts get other materials ──
 
 CustomizeController::MainMaterials
 CustomizeController::GetMainControllerMaterials(CtrlModel& cm, const Renderer& base_rend,
@@ -278,7 +278,7 @@ void CustomizeController::UpdateMaterialOnKnucklesController(const Controller& c
     }
 }
 
-// --- Grey icons
+// ── Grey icons ──
 
 namespace {
 

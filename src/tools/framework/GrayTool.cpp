@@ -31,7 +31,7 @@ ToolSelectionUI& Toolbox()
 
 } // namespace
 
-// --- Names and pointers
+// ── Names and pointers ──
 
 void GrayTool::Prefabify(Ref<SceneObject> object)
 {
@@ -130,7 +130,7 @@ void GrayTool::OnDestroyed()
         Destroy(extension_tr->object);
 }
 
-// --- Its look
+// ── Its look ──
 
 void GrayTool::ToolBoxActivate()
 {
@@ -197,7 +197,7 @@ void GrayTool::SetExtension(float fraction)
                                         BAR_THICKNESS, false);
 }
 
-// --- Its tree, while the hand is in it
+// ── Its tree, while the hand is in it ──
 
 void GrayTool::EnsureSelected(const Icons& all_tools, bool again)
 {
@@ -257,7 +257,7 @@ void GrayTool::DestroyGrayTool()
     Destroy(object);
 }
 
-// --- Ghosts
+// ── Ghosts ──
 
 void GrayTool::DrawAllGhosts(const Icons& all_gray_tools, Vector3 global_ctrl_pos)
 {

@@ -99,7 +99,7 @@ bool PopupDialogTool::LocalToolGripDown(Controller& controller)
     return true;
 }
 
-// --- Hands that leave, and dialogs that are carried
+// ── Hands that leave, and dialogs that are carried ──
 
 void PopupDialogTool::StopTracker(Controller& ctrl)
 {

@@ -108,7 +108,7 @@ void TextOnController::OnDestroyed()
     wheels->scroll_wheels_active = false;
 }
 
-// --- The texts
+// ── The texts ──
 
 void TextOnController::SetText(Usage usage, std::optional<std::string> rich_text,
                                ScrollWheelMoved moved, float temporary_delay)
@@ -182,7 +182,7 @@ void TextOnController::Deactivate(Usage usage)
         Show(wheel_usages[size_t(active_usage)]);
 }
 
-// --- The parts at the controllers
+// ── The parts at the controllers ──
 
 void TextOnController::ExtraInstance::UpdateActive(const Controller& ctrl) const
 {
@@ -219,7 +219,7 @@ void TextOnController::_Deactivate()
     SceneLoader::Get<ToolSelectionUI>()->SetUpdateEvent(UpdateEventNum::TEXTONCTRL, {});
 }
 
-// --- The wheel
+// ── The wheel ──
 
 bool TextOnController::ExtraStatus::IsVerticalOnly() const
 {
@@ -297,7 +297,7 @@ bool TextOnController::SendMovedEvent(Controller& controller, WheelPositionY& wp
     return true;
 }
 
-// --- Swipes
+// ── Swipes ──
 
 namespace {
 

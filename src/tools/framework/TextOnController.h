@@ -22,7 +22,7 @@ public:
     using ScrollWheelMoved =
         std::function<void(Controller& controller, float& scroll_y, float from_joystick)>;
 
-    // --- set in the template ---
+    // ── Set in the template ──
     engine::Ref<engine::SceneObject> extraControllerPart; // shows the text
     engine::Ref<engine::RectTransform> panel;             // behind the text, and as large as it
 

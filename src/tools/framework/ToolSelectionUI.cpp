@@ -20,7 +20,7 @@ using namespace engine;
 
 ENGINE_COMPONENT(ToolSelectionUI)
 
-// --- What a hand holds
+// ── What a hand holds ──
 
 void ToolController::ActivateTool()
 {
@@ -86,7 +86,7 @@ Ref<GrayTool> ToolSelectionUI::GetGrayTool(Controller& ctrl)
     return grayedTools.at(size_t(GetToolController(ctrl).selected_tool));
 }
 
-// --- On and off
+// ── On and off ──
 
 void ToolSelectionUI::OnStart()
 {
@@ -183,7 +183,7 @@ void ToolSelectionUI::ToolCancel()
         snapping->ClearNearbyVertices();
 }
 
-// --- Which tools
+// ── Which tools ──
 
 void ToolSelectionUI::ChangeSelectedTool(Controller& controller, GrayTool& icon)
 {

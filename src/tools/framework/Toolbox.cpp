@@ -85,7 +85,7 @@ void ToolSelectionUI::OnFixedStep()
     model.referentialObject->SetActive(visible);
 }
 
-// --- Where the panel stands
+// ── Where the panel stands ──
 
 float ToolSelectionUI::GetControllerMainEulerAngle(const Controller& controller)
 {
@@ -160,7 +160,7 @@ Vector3 ToolSelectionUI::ComputeShiftFromFixedToolbox(const Controller& controll
     return {p.x * stretch, p.y, from_axis * stretch - CURVING_EFFECT};
 }
 
-// --- A press on the touchpad
+// ── A press on the touchpad ──
 
 void ToolSelectionUI::Gt_onToolBoxDown(Controller& controller)
 {
@@ -253,7 +253,7 @@ void ToolSelectionUI::Gt_onMenuClick(Controller& controller)
     ToolPopupMenu::ActionMenuClick(controller, tool ? &*tool : nullptr);
 }
 
-// --- What the hand is at
+// ── What the hand is at ──
 
 const GrayTool* ToolSelectionUI::HoveredIcon() const
 {
@@ -305,7 +305,7 @@ void ToolSelectionUI::ShowCursor(Controller& controller)
     cursor_transform = holds_tool ? shown : Ref<Transform>();
 }
 
-// --- Icons
+// ── Icons ──
 
 void ToolSelectionUI::AdjustGrayTool(GrayTool& icon)
 {
@@ -424,7 +424,7 @@ void ToolSelectionUI::AddSmallerIconInsideUndoRedo(GrayTool& icon,
     copy->SetActive(true);
 }
 
-// --- Icons that can't be chosen now
+// ── Icons that can't be chosen now ──
 
 void ToolSelectionUI::FinalizeMarkedInaccessible(bool force_all_enabled)
 {
@@ -485,7 +485,7 @@ void ToolSelectionUI::MakeGrayToolInaccessible(GrayTool& icon, bool inaccessible
             renderer->SetEnabled(!inaccessible);
 }
 
-// --- For others
+// ── For others ──
 
 void ToolSelectionUI::SerializeOverlays(ISerialization& ser) const
 {

@@ -31,7 +31,7 @@ auto Remember(Option<bool>& option, const char* key)
 
 } // namespace
 
-// --- What is switched off
+// ── What is switched off ──
 
 void ToolsChoiceDialog::LoadDisabledTools(ToolSelectionUI& tsel_ui)
 {
@@ -58,7 +58,7 @@ void ToolsChoiceDialog::SaveDisabledTools()
     MessageBox::WriteRegistry(DISABLED_TOOLS, text);
 }
 
-// --- The dialog
+// ── The dialog ──
 
 void ToolsChoiceDialog::OnStart()
 {

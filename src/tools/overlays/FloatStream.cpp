@@ -11,7 +11,7 @@ namespace {
 constexpr int SILHOUETTE = 0x1000000;
 }
 
-// --- Writing
+// ── Writing ──
 
 void Serialization::Add(Vector3 v)
 {
@@ -43,7 +43,7 @@ void Serialization::AddPlainOrSilhouetteMat(Ref<Material> mat)
         Add(float(Col2Int(OverlayDrawing::GetMaterialColor(mat))));
 }
 
-// --- Reading
+// ── Reading ──
 
 float Deserialization::NextFloat()
 {

@@ -153,7 +153,7 @@ void O_Instanced::DrawMeshes(Camera& camera)
                       material, options);
 }
 
-// --- Edges
+// ── Edges ──
 
 void O_InstancedEdgesBase::StartAdding()
 {
@@ -232,7 +232,7 @@ void O_InstancedCylinders::GetMatrices(std::vector<Matrix4x4>& places) const
     }
 }
 
-// --- Thick edges
+// ── Thick edges ──
 
 Ref<Material> O_InstancedThickEdges::GetStandardMat(Color col) const
 {
@@ -316,7 +316,7 @@ void O_InstancedThickEdges::Record()
     up_to_date = true;
 }
 
-// --- Faces
+// ── Faces ──
 
 Ref<Mesh> O_InstancedFaces::GetMesh()
 {
@@ -365,7 +365,7 @@ void O_InstancedFaces::DeserializeOverlay(IDeserialization& deser, Vector3)
         Add(t.p1, t.p2, t.p3);
 }
 
-// --- Selected faces
+// ── Selected faces ──
 
 void O_InstancedSelFaces::StartAdding()
 {
@@ -466,7 +466,7 @@ void O_InstancedSelFaces::DeserializeOverlay(IDeserialization& deser, Vector3)
         Add(corners[i], corners[i + 1], corners[i + 2]);
 }
 
-// --- Boxes
+// ── Boxes ──
 
 Ref<Mesh> O_InstancedBoxEdges::GetMesh()
 {

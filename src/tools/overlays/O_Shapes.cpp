@@ -14,7 +14,7 @@ ENGINE_COMPONENT(O_Cylinder)
 ENGINE_COMPONENT(O_Mesh)
 ENGINE_COMPONENT(O_TextHint)
 
-// --- Cylinders
+// ── Cylinders ──
 
 void O_Cylinder::InitResources()
 {
@@ -66,7 +66,7 @@ void O_Cylinder::DeserializeOverlay(IDeserialization& deser, Vector3)
         SetMaterial(mat);
 }
 
-// --- Meshes
+// ── Meshes ──
 
 void O_Mesh::InitResources()
 {
@@ -193,7 +193,7 @@ void O_Mesh::DeserializeOverlay(IDeserialization& deser, Vector3)
     m.Changed();
 }
 
-// --- Labels
+// ── Labels ──
 
 void O_TextHint::ChangeText(const std::string& text)
 {

@@ -238,7 +238,7 @@ void Selection::AddInputPoint(InputPointRef ip)
         InputPoint& item = *input_points[i];
         if (item.ContainsInputPoint(*ip)) {
             ip->MergeWithOlder(item);
-            input_points.erase(input_points.begin() + std::ptrdiff_t(i));
+            input_points.erase(input_points.begin() + ptrdiff_t(i));
         } else if (ip->ContainsInputPoint(item)) {
             item.MergeWithNewer(*ip);
             return;

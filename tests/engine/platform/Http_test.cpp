@@ -203,7 +203,7 @@ TEST(Http, EncodesForms)
     EXPECT_EQ(FormEncoded("a b&ä=1/~"), "a+b%26%C3%A4%3D1%2F%7E");
 }
 
-// --- WebSockets ----------------------------------------------------------------------------------
+// ── WebSockets ──
 
 namespace {
 

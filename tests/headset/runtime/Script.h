@@ -19,7 +19,8 @@
 //      "system": "Simulated HMD", "session": false, "without": "XR_MNDX_egl_enable"}
 //
 // What happens goes into that file's neighbour with ".report" after its name, one object a line:
-// "pulse", "frame" with its "layers" and "blend", "bounds" when asked for, and "fault": whatever no program may do.
+// "pulse", "frame" with its "layers" and "blend", "bounds" when asked for, and "fault": whatever no
+// program may do.
 
 #include <array>
 #include <fstream>

@@ -147,7 +147,7 @@ TEST(TypedLength, TakesWhatIsTypedAsLongAsItIsThere)
     EXPECT_EQ(moved.Fixed(), 0);
 }
 
-// --- The wheel
+// ── The wheel ──
 
 TEST_F(ToolTest, AHeldStickStepsAfterAWhileAndThenFaster)
 {
@@ -182,7 +182,7 @@ TEST_F(ToolTest, AStickThatSprangBackStepsAgainAtOnce)
     EXPECT_THAT(Heard(), ElementsAre("up", "up"));
 }
 
-// --- Texts
+// ── Texts ──
 
 TEST_F(ToolTest, TheHighestTextShowsAndTheNextOneComesBackWithItsWheel)
 {
