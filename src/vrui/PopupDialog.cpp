@@ -71,7 +71,7 @@ void BringIntoSight(const RectTransform& panel, Transform& dialog)
     float nearer = 0;
     for (int step = 0; step < STEPS && nearer < 1; ++step) {
         std::vector<Vector3> points;
-        for (const Vector3 place : places)
+        for (const Vector3& place : places)
             points.push_back(panel.PointToWorld(place));
         nearer = NearerToBeSeen(head, points);
         dialog.SetPosition(glm::mix(head, dialog.Position(), nearer));

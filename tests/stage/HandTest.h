@@ -42,8 +42,9 @@ protected:
     }
     void TearDown() override
     {
-        if (is_edited_here)
+        if (is_edited_here) {
             EXPECT_THAT(Logged("An edit has harmed the model"), testing::IsEmpty());
+        }
     }
 
     // ── Hands ──
