@@ -10,7 +10,9 @@ target_compile_options(flags INTERFACE -Wall -Wextra -Wno-missing-field-initiali
     -ffile-prefix-map=${CMAKE_SOURCE_DIR}/=)
 
 if(CHECKS STREQUAL "address")
-    target_compile_options(flags INTERFACE -fsanitize=address,undefined -fno-sanitize-recover=undefined -fno-omit-frame-pointer)
+    # GCC 12 takes what this checker adds for reads of values that nobody has set.
+    target_compile_options(flags INTERFACE -fsanitize=address,undefined -fno-sanitize-recover=undefined -fno-omit-frame-pointer
+        -Wno-maybe-uninitialized)
     target_link_options(flags INTERFACE -fsanitize=address,undefined)
 elseif(CHECKS STREQUAL "thread")
     target_compile_options(flags INTERFACE -fsanitize=thread -Wno-tsan)

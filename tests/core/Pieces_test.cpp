@@ -23,7 +23,7 @@ struct Thing {
 constexpr size_t PIECE = 2 << 20;
 
 // Other memory may lie there by now, but not in many places.
-bool IsMapped(uintptr_t address)
+[[maybe_unused]] bool IsMapped(uintptr_t address)
 {
     unsigned char resident;
     return mincore(reinterpret_cast<void*>(address), 1, &resident) == 0;
