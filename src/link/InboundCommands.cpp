@@ -9,56 +9,37 @@
 
 namespace {
 
-constexpr const char* COMMANDS[] = {"", // another user's position
-                                    "mouse",
-                                    "clearmodel",
-                                    "materials",
-                                    "material",
-                                    "pbrmat",
-                                    "texture",
-                                    "material_video",
-                                    "select_mat",
-                                    "new_mat",
-                                    "skm_loaded",
-                                    "start_update",
-                                    "setentities",
-                                    "addentities",
-                                    "remove_cdefs",
-                                    "modelcomplete",
-                                    "updatecomplete",
-                                    "auto_transform_cdefs_done",
-                                    "texturescomplete",
-                                    "custom_scene_data",
-                                    "cancelwait",
-                                    "selection",
-                                    "selection_client",
-                                    "layers",
-                                    "scenes",
-                                    "set_scene",
-                                    "set_scene_shadow_info",
-                                    "shadow_info",
-                                    "setconfig",
-                                    "teleport",
-                                    "model_filename",
-                                    "model_filename_save",
-                                    "text_on_controller",
-                                    "components",
-                                    "component_thumbnail",
-                                    "get_file",
-                                    "list_files",
-                                    "notes",
-                                    "notes_delta",
-                                    "recdata",
-                                    "found_faces",
-                                    "start_tutorial",
-                                    "start_tutorial_video",
-                                    "point_cloud",
-                                    "point_cloud_data",
-                                    "private_warehouse_reply",
-                                    "load_remote_model",
-                                    "disconnected",
-                                    "debug"};
+// The empty one is another user's position.
+constexpr std::string_view OTHERS[] = {"",
+                                       "mouse",
+                                       "clearmodel",
+                                       "select_mat",
+                                       "new_mat",
+                                       "skm_loaded",
+                                       "texturescomplete",
+                                       "cancelwait",
+                                       "selection",
+                                       "selection_client",
+                                       "setconfig",
+                                       "teleport",
+                                       "model_filename_save",
+                                       "text_on_controller",
+                                       "components",
+                                       "component_thumbnail",
+                                       "get_file",
+                                       "list_files",
+                                       "recdata",
+                                       "found_faces",
+                                       "start_tutorial",
+                                       "start_tutorial_video",
+                                       "point_cloud",
+                                       "point_cloud_data",
+                                       "private_warehouse_reply",
+                                       "load_remote_model",
+                                       "disconnected",
+                                       "debug"};
 
+// Only from who has begun the model.
 constexpr std::string_view CHANGE_THE_MODEL[] = {"materials",
                                                  "material",
                                                  "pbrmat",
@@ -89,8 +70,10 @@ struct Slots {
     std::map<std::string, Slot, std::less<>> by_name;
     Slots()
     {
-        for (const char* cmd : COMMANDS)
-            by_name[cmd];
+        for (std::string_view cmd : OTHERS)
+            by_name[std::string(cmd)];
+        for (std::string_view cmd : CHANGE_THE_MODEL)
+            by_name[std::string(cmd)];
     }
 };
 RunState<Slots> slots;
