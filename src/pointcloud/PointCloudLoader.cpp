@@ -47,6 +47,7 @@ void PointCloudLoader::LoadPointCloud()
     auto places = setController->Places();
     const CloudPlaces::LoaderId loader = Id();
     places->RegisterController(loader);
+    StartTask(Ref<Component>(this), SayWhenLate(Ref(this)));
     const std::string name = "Loader for " + cloudReader->Name();
     BkgndThread::Start(name, [self = Ref(this), name, loader, places, reader = cloudReader] {
         auto give_up = [&](const std::string& why) {
@@ -65,6 +66,18 @@ void PointCloudLoader::LoadPointCloud()
             give_up(failure.what());
         }
     });
+}
+
+// Nobody gives up: a slow desktop may still send it.
+Task PointCloudLoader::SayWhenLate(Ref<PointCloudLoader> loader)
+{
+    constexpr double PATIENCE = 30; // seconds
+    co_await Seconds(PATIENCE);
+    if (!loader->setController->Places()->CheckReady())
+        NetworkConn::ShowMessageBox(
+            {.title = "Point cloud is late",
+             .text = "The desktop hasn't sent it yet. If it still comes, it will show.",
+             .force_non_modal = true});
 }
 
 void PointCloudLoader::GiveUp(const std::string& why)

@@ -215,3 +215,20 @@ TEST_F(PointCloud, NobodyWaitsForFilesThatNeverCome)
     ASSERT_TRUE(FramesUntil([&] { return Nodes().empty(); }));
     EXPECT_EQ(stage.Quit(), 0);
 }
+
+TEST_F(PointCloud, OneThatIsLateIsAnnouncedAndStillShows)
+{
+    const char* const LATE = "The desktop hasn't sent it yet";
+    peer.ServeCloud(peers::Served(SmallCloud()), "cloud.js");
+    Start("slow");
+    ASSERT_TRUE(FramesUntil([&] { return peer.Wait({{"relname", "cloud.js"}}, 0).has_value(); }));
+    Frames(28, 1);
+    EXPECT_FALSE(FindText(LATE));
+    Frames(5, 1);
+    EXPECT_TRUE(FindText(LATE));
+
+    peer.ServeCloud(peers::Served(SmallCloud()));
+    peer.Send({{{"cmd", "point_cloud_data"}, {"names", {"slow", "cloud.js"}}},
+               SmallCloud().at("cloud.js")});
+    EXPECT_TRUE(FramesUntil([&] { return Nodes().size() == 3; }));
+}
