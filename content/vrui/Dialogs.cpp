@@ -79,11 +79,15 @@ ENGINE_TEMPLATE("Dialogs/MessageBoxDialog", [](SceneObject& root) {
     box->titleCube = bar.cube;
     box->titleText = bar.text;
 
-    box->contentText = AddText(panel, "Content", "Text");
-    Fill(box->contentText->transform.As<RectTransform>(), MARGIN,
-         BELOW_BUTTONS + BUTTON_HEIGHT + BELOW_TEXT, MARGIN, TITLE_HEIGHT + ABOVE_TEXT);
+    auto between = Fill(AddRect(panel, "Text"), MARGIN, BELOW_BUTTONS + BUTTON_HEIGHT + BELOW_TEXT,
+                        MARGIN - SCROLLBAR, TITLE_HEIGHT + ABOVE_TEXT);
+    const ScrollList list = AddScrollList(between, "Scroll"); // its bar stands in the margin
+    list.bar->object->SetActive(false);                       // until the text is too long
+    box->content = list.lines;
+    box->contentText = AddText(list.content, "Message", "Text");
     box->contentText->style.rich = false;
     box->contentText->style.dots = true;
+    box->contentText->object->SetActive(false);
 
     auto row = [&](const char* name, float width) {
         auto rect = AddRect(panel, name);

@@ -366,11 +366,11 @@ Ref<SliderWithText> AddSlider(Ref<RectTransform> parent, std::string name, std::
 
 ScrollList AddScrollList(Ref<RectTransform> parent, std::string name)
 {
-    constexpr float BAR = 26, APART = 12;
+    constexpr float BAR = SCROLLBAR - 12;
     auto rect = AddRect(parent, std::move(name));
     ScrollList made;
     made.view = rect->object->Add<ScrollView>();
-    auto viewport = Fill(AddRect(rect, "Viewport"), 0, 0, BAR + APART, 0);
+    auto viewport = Fill(AddRect(rect, "Viewport"), 0, 0, SCROLLBAR, 0);
     viewport->object->Add<RectGraphic>(); // so that the thumb scrolls between the lines, too
     made.lines = viewport->object->Add<MaskVerticalLazyList>();
     made.lines->extraBlankSpace = 0; // what fits needs no scrollbar

@@ -123,6 +123,7 @@ void AddKeyboard(Ref<RectTransform> board); // of that size
 Ref<engine::Toggle> AddToggle(Ref<RectTransform> parent, std::string name, std::string label);
 Ref<SliderWithText> AddSlider(Ref<RectTransform> parent, std::string name, std::string label,
                               float min, float max, float default_value);
+constexpr float SCROLLBAR = 38; // with the space beside it: lines are that much narrower
 struct ScrollList {
     Ref<engine::ScrollView> view;
     Ref<MaskVerticalLazyList> lines; // also the viewport

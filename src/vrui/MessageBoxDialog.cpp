@@ -14,7 +14,8 @@ ENGINE_COMPONENT(MessageBoxDialog)
 namespace {
 
 constexpr float AHEAD = 0.51f, BELOW = 0.15f; // metres from the head
-constexpr float HIGHEST_TEXT = 1000;          // canvas units
+// Canvas units. Higher texts scroll; what is longer still ends in dots.
+constexpr float HIGHEST_TEXT = 1000, LONGEST_TEXT = 20 * HIGHEST_TEXT;
 
 } // namespace
 
@@ -76,7 +77,9 @@ void MessageBoxDialog::Fill(const Box& box)
     auto canvas = object->Below<PopupDialogCanvas>().front()->transform.As<RectTransform>();
     const Rect line = titleText->transform.As<RectTransform>()->Area();
     const float extra_wide = std::max(box.extra_wide, 0.0f);
-    const float height = contentText->Preferred({line.width + extra_wide, HIGHEST_TEXT}).y;
+    const float height = contentText->Preferred({line.width + extra_wide, LONGEST_TEXT}).y;
+    contentText->transform.As<RectTransform>()->SetSize(1, height);
+    content->AddLine<Text>(contentText, [](Text&) {});
     canvas->SetSize(0, canvas->Area().width + extra_wide);
     canvas->SetSize(1, canvas->Area().height + std::min(height, HIGHEST_TEXT) - line.height);
 }

@@ -6,6 +6,7 @@
 
 #include "engine/gpu/Mesh.h"
 #include "engine/ui/Text.h"
+#include "vrui/MaskVerticalLazyList.h"
 #include "vrui/PopupDialog.h"
 
 class MessageBoxDialog : public engine::Component {
@@ -15,7 +16,8 @@ public:
 
     // ── Set in the template ──
     engine::Ref<engine::MeshRenderer> titleCube;
-    engine::Ref<engine::Text> titleText, contentText;
+    engine::Ref<engine::Text> titleText, contentText; // the latter a sample for the content
+    engine::Ref<MaskVerticalLazyList> content;
     engine::Ref<engine::SceneObject> OKButton, YesNoCancelButtons, OKCancelButtons; // the rows
 
     struct Box {
@@ -53,5 +55,5 @@ private:
     engine::Owned<engine::Material> title_material;
 };
 BOOST_DESCRIBE_STRUCT(MessageBoxDialog, (engine::Component),
-                      (titleCube, titleText, contentText, OKButton, YesNoCancelButtons,
+                      (titleCube, titleText, contentText, content, OKButton, YesNoCancelButtons,
                        OKCancelButtons))

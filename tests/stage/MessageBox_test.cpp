@@ -67,7 +67,7 @@ TEST_F(MessageBoxes, AHandClosesWhatTheDesktopSays)
 
     TipAt(CenterOf("OKButton"), 0);
     TipAt(CenterOf("OKButton"), 1);
-    const auto text = CenterOf("Content");
+    const auto text = CenterOf("Message");
     TipAt(text, 1);
     EXPECT_TRUE(Shows("Hello"));
     TipAt(text, 0);
@@ -86,6 +86,6 @@ TEST_F(MessageBoxes, StayWhenANewModelComes)
     }
     TipAt(CenterOf("OKButton"), 0);
     TipAt(CenterOf("OKButton"), 1);
-    TipAt(CenterOf("Content"), 0);
+    TipAt(CenterOf("Message"), 0);
     EXPECT_FALSE(Shows("Hello"));
 }

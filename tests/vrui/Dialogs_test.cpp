@@ -178,6 +178,33 @@ TEST_F(Dialogs, ABoxShowsPlainTextAndKeepsItsButtonsInReach)
     EXPECT_GT(highest, line + 900);
 }
 
+TEST_F(Dialogs, TheThumbReadsALongMessageToItsEnd)
+{
+    std::string message;
+    for (int i = 0; i < 60; ++i)
+        message += "One more line\n";
+    message += "The end";
+    MessageBoxDialog::OpenInToolbar({.title = "Long", .text = message});
+    Frames(2);
+    Ref<Text> shown;
+    for (auto& text : OpenCanvas()->object->Below<Text>())
+        if (text->text == message)
+            shown = text;
+    ASSERT_TRUE(shown);
+    EXPECT_EQ(shown->Where().line_ends.back(), int(message.size()));
+    auto the_end = [&] {
+        const Rect line = shown->Where().lines.back();
+        return shown->transform->PointToWorld({line.x, line.y, 0}).y;
+    };
+    const float buttons = Middle(ButtonWith("OK")).y;
+    EXPECT_LT(the_end(), buttons);
+
+    TipAt(Middle(OpenCanvas()->object));
+    Change({.stick = Vector2(0, -1)});
+    Frames(300);
+    EXPECT_GT(the_end(), buttons);
+}
+
 TEST_F(Dialogs, AClickMayReplaceTheDialogItStandsIn)
 {
     MessageBoxDialog::OpenInToolbar({.title = "One"});
