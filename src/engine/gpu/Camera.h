@@ -110,7 +110,8 @@ Surroundings& TheSurroundings();
 struct GpuFacts {
     std::string name, vendor, version;
     int max_texture_size = 0, samples = 4; // samples: the global count, settable
-    int max_buffer_texels = 0;             // of a buffer, seen by shaders that read it as a texture
+    // Of a buffer, seen by shaders that read it as a texture. Lower it to draw as small devices do.
+    int max_buffer_texels = 0;
 };
 GpuFacts& Gpu();
 

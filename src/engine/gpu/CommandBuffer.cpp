@@ -44,7 +44,7 @@ void CommandBuffer::Put(Prop global, ShaderValue value)
 
 void CommandBuffer::SetConstants(Prop block, Ref<GpuBuffer> buffer, int offset, int bytes)
 {
-    Put(block, ConstantRange{buffer, offset, bytes});
+    Put(block, BufferRange{buffer, offset, bytes});
 }
 
 void CommandBuffer::SetKeyword(Prop name, bool on)

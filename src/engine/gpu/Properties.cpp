@@ -78,7 +78,7 @@ const ShaderValue* Properties::Find(int id) const
 
 void Properties::SetConstants(Prop block, Ref<GpuBuffer> buffer, int offset, int bytes)
 {
-    Put(block, ConstantRange{buffer, offset, bytes});
+    Put(block, BufferRange{buffer, offset, bytes});
 }
 
 void Properties::SetKeyword(Prop name, bool on)

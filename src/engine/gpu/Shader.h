@@ -25,7 +25,8 @@
 // texture's mip bias.
 //
 // A buffer is bound as it is declared: as a storage block, a constant block, or an `usamplerBuffer`
-// whose texels are the largest of 16, 12, 8 and 4 bytes that divide an element.
+// whose texels are the largest of 16, 12, 8 and 4 bytes that divide an element. A shader reaches
+// Gpu().max_buffer_texels of them; what lies behind is drawn with a BufferRange that begins there.
 
 #include <concepts>
 #include <functional>
@@ -76,13 +77,13 @@ struct LinearColor { // a colour as it was set, and as shaders see it
     Vector4 linear{0};
     LinearColor(Color color);
 };
-struct ConstantRange {
+struct BufferRange {
     Ref<GpuBuffer> buffer;
-    int offset = 0, bytes = 0;
+    int offset = 0, bytes = 0; // offset: a multiple of 256; bytes 0: up to the end
 };
 using ShaderValue =
     std::variant<int, float, Vector4, LinearColor, Matrix4x4, Ref<Texture>, Ref<GpuBuffer>,
-                 std::vector<float>, std::vector<Vector4>, ConstantRange>;
+                 std::vector<float>, std::vector<Vector4>, BufferRange>;
 
 class Properties { // a block of shader values
 public:

@@ -52,20 +52,28 @@ void Painter::SetSupplied(const Program::Value& value, const DrawSettings& setti
     }
 }
 
+static BufferRange RangeOf(const ShaderValue* found) // without a buffer: none is set
+{
+    if (const auto* range = found ? std::get_if<BufferRange>(found) : nullptr)
+        return *range;
+    const auto* buffer = found ? std::get_if<Ref<GpuBuffer>>(found) : nullptr;
+    return {buffer ? *buffer : nullptr};
+}
+
 void Painter::SetTexture(const Program::Value& value, const ShaderValue* found)
 {
     const bool is_buffer = value.type != GL_SAMPLER_2D && value.type != GL_SAMPLER_2D_ARRAY;
     if (is_buffer) {
-        const Ref<GpuBuffer>* buffer = found ? std::get_if<Ref<GpuBuffer>>(found) : nullptr;
+        const BufferRange range = RangeOf(found);
         glActiveTexture(GL_TEXTURE0 + value.unit);
-        if (!buffer || !buffer->Id()) {
+        if (!range.buffer.Id()) {
             glBindTexture(GL_TEXTURE_BUFFER, 0);
             return;
         }
-        BufferStore& store = GpuAccess::Store(**buffer); // gone: the draw is skipped
+        BufferStore& store = GpuAccess::Store(*range.buffer); // gone: the draw is skipped
         store.Allocate();
         // Texels as large as divides an element.
-        const int stride = (*buffer)->Stride();
+        const int stride = range.buffer->Stride();
         const int kind = value.type == GL_UNSIGNED_INT_SAMPLER_BUFFER ? 0
                          : value.type == GL_INT_SAMPLER_BUFFER        ? 1
                                                                       : 2;
@@ -77,8 +85,11 @@ void Painter::SetTexture(const Program::Value& value, const ShaderValue* found)
         if (!store.view)
             glGenTextures(1, &store.view);
         glBindTexture(GL_TEXTURE_BUFFER, store.view);
-        if (std::exchange(store.view_format, FORMATS[row][kind]) != FORMATS[row][kind])
-            glTexBuffer(GL_TEXTURE_BUFFER, FORMATS[row][kind], store.name);
+        const int64_t texel = 16 - 4 * row, reached = texel * Gpu().max_buffer_texels;
+        const int64_t bytes = range.bytes ? range.bytes : store.bytes - range.offset;
+        const BufferStore::Viewed part{FORMATS[row][kind], range.offset, std::min(bytes, reached)};
+        if (std::exchange(store.viewed, part) != part)
+            glTexBufferRange(GL_TEXTURE_BUFFER, part.format, store.name, part.offset, part.bytes);
         return;
     }
     if (!found)
@@ -221,13 +232,7 @@ void Painter::SetValues(const Program& program, const Values& values, const Draw
     for (const Program::Block& block : program.blocks) {
         const ShaderValue* found = values.Find(block.prop);
         const GLenum kind = block.storage ? GL_SHADER_STORAGE_BUFFER : GL_UNIFORM_BUFFER;
-        ConstantRange range;
-        if (found) {
-            if (auto set = std::get_if<ConstantRange>(found))
-                range = *set;
-            else if (auto buffer = std::get_if<Ref<GpuBuffer>>(found))
-                range.buffer = *buffer;
-        }
+        const BufferRange range = RangeOf(found);
         if (!range.buffer.Id())
             throw std::logic_error("shader " + shader + ", pass " + pass.name +
                                    ": no buffer is set for the block " +

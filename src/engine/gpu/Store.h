@@ -54,8 +54,12 @@ struct BufferStore {
     GLuint name = 0;
     int64_t bytes = 0;
     bool uncleared = false;
-    GLuint view = 0; // as a buffer texture
-    GLenum view_format = 0;
+    GLuint view = 0; // as a buffer texture, of this part
+    struct Viewed {
+        GLenum format = 0;
+        int64_t offset = 0, bytes = 0;
+        bool operator==(const Viewed&) const = default;
+    } viewed;
     std::future<void> coming; // its memory, while another thread looks for it
     ~BufferStore();
     bool Ready();
