@@ -51,30 +51,36 @@ void main()
     written[0] = MWorldToLocalMatrix * vec4(e_camera_position, 1.0);
 }
 
-// Keeps each candidate of whose two faces the eye sees different sides.
+// Keeps each candidate of whose two faces the eye sees different sides. If these are more than one
+// draw reaches, there are several, each with arguments of its own. A candidate belongs to the draw
+// in which it would lie if all were kept, so that none overflows.
 kernel SelectProfileEdges
 --compute
 layout(local_size_x = 64) in;
 layout(std140) uniform CBufZozeRevezu { vec4 shared_table[826]; };
 const int ANIM_INVERSES = 442;
 layout(std140) uniform CBuf_MLocalCameraPos { vec4 eye[128]; };
-uniform usamplerBuffer MEdgeVertices;
+struct Candidate {
+    float x, y, z, alpha;
+    float to_x, to_y, to_z, beta; // from its first end to its second
+    uint look;
+};
+buffer MEdgeVertices { Candidate candidates[]; };
 buffer RWMArgsIndices { uint arguments[]; };
 buffer RWMSelectedProfiles { uint selected[]; };
+uniform int MAlwaysDrawn, MDrawnAtOnce; // edges
 
 void main()
 {
     int i = int(e_thread);
     if (i >= MStop)
         return;
-    uvec4 a = texelFetch(MEdgeVertices, 3 * i), b = texelFetch(MEdgeVertices, 3 * i + 1);
-    uvec4 c = texelFetch(MEdgeVertices, 3 * i + 2);
-    vec3 v1 = uintBitsToFloat(a.xyz), e = uintBitsToFloat(uvec3(b.yz, c.x));
-    float alpha = uintBitsToFloat(b.x), beta = uintBitsToFloat(c.y);
+    Candidate c = candidates[i];
+    vec3 v1 = vec3(c.x, c.y, c.z), e = vec3(c.to_x, c.to_y, c.to_z);
 
     // Edges that are animated are stored at rest, so the eye goes where it is from there.
     vec3 seen_from = eye[0].xyz;
-    uint animation = c.z >> 8 & 255u;
+    uint animation = c.look >> 8 & 255u;
     if (animation > 1u) {
         int at = ANIM_INVERSES + 3 * int(animation);
         vec4 one = vec4(seen_from, 1.0);
@@ -88,18 +94,19 @@ void main()
         seen = (to_eye - e * (to_eye.y / e.y)).zx;
     else
         seen = (to_eye - e * (to_eye.z / e.z)).xy;
-    if (!(abs(seen.y + alpha * seen.x) - beta * abs(seen.x - alpha * seen.y) > 0.0))
+    if (!(abs(seen.y + c.alpha * seen.x) - c.beta * abs(seen.x - c.alpha * seen.y) > 0.0))
         return;
 
-    uint at = atomicAdd(arguments[0], 8u) / 8u * 7u;
+    int draw = (MAlwaysDrawn + i) / MDrawnAtOnce;
+    uint at = (uint(draw * MDrawnAtOnce) + atomicAdd(arguments[5 * draw], 8u) / 8u) * 7u;
     vec3 v2 = v1 + e;
-    selected[at] = a.x;
-    selected[at + 1u] = a.y;
-    selected[at + 2u] = a.z;
+    selected[at] = floatBitsToUint(v1.x);
+    selected[at + 1u] = floatBitsToUint(v1.y);
+    selected[at + 2u] = floatBitsToUint(v1.z);
     selected[at + 3u] = floatBitsToUint(v2.x);
     selected[at + 4u] = floatBitsToUint(v2.y);
     selected[at + 5u] = floatBitsToUint(v2.z);
-    selected[at + 6u] = c.z;
+    selected[at + 6u] = c.look;
 }
 
 kernel DivideCountBy4
@@ -109,7 +116,7 @@ buffer RWMArgsIndices { uint arguments[]; };
 
 void main()
 {
-    arguments[0] /= 4u;
+    arguments[5u * e_group] /= 4u;
 }
 
 // ---- high-quality edges ----

@@ -424,14 +424,24 @@ Bounds ZozeRevezu::State::FindAnimatedReach() const
 void ZozeRevezu::State::DrawStandaloneEdges(ZozeRevezu& owner, DrawnMesh& mesh, unsigned opts,
                                             const Matrix4x4& matrix)
 {
+    static const Prop SEGMENTS{"MEdgeVertices"}, WORDS{"MEdgeAnimCol"};
     CommandBuffer& opaque = *cmdbuf_opaque.Get();
-    auto draw = [&](int pass, int vertices) { // so many an edge
-        auto parts = std::make_shared<std::vector<MeshPart>>(*mesh.parts);
-        for (MeshPart& part : *parts) {
-            part.first_index *= vertices;
-            part.index_count *= vertices;
+    const int at_once = Gpu().max_buffer_texels / 2; // shaders reach so many edges: usually all
+    auto draw = [&](int pass, int vertices) {        // so many an edge
+        for (auto part = mesh.parts->begin(); part != mesh.parts->end();) {
+            const int first = part->first_index;
+            auto parts = std::make_shared<std::vector<MeshPart>>();
+            for (; part != mesh.parts->end() &&
+                   part->first_index + part->index_count - first <= at_once;
+                 ++part)
+                parts->push_back({(part->first_index - first) * vertices,
+                                  part->index_count * vertices, part->bounds});
+            Properties block;
+            block.Set(SEGMENTS, BufferRange{mesh.buffers.Shown().vertices.Get(),
+                                            first * int(sizeof(EdgeSegment))});
+            block.Set(WORDS, BufferRange{mesh.buffers.Shown().Qs.Get(), first * 2});
+            DrawParts(opaque, Topology::Lines, parts, matrix, owner.edgeMaterial, pass, block);
         }
-        DrawParts(opaque, Topology::Lines, parts, matrix, owner.edgeMaterial, pass, mesh.mpb);
     };
     bool thick = opts & EdgeStyle::DrawStandaloneEdgesThicker;
     opaque.SetKeyword(kw::THICK_EDGE, thick);

@@ -1,13 +1,26 @@
 #include "render/EdgesProfile.h"
 
 #include "engine/frame/Log.h"
+#include "engine/gpu/Camera.h"
 #include "geometry/EdgeStyle.h"
 
 using namespace engine;
 
 namespace {
 
-constexpr int MOST_SELECTED = (128 << 20) / sizeof(ProfileEdge); // a kernel writes to no more
+template <class T>
+constexpr int MOST = (128 << 20) / sizeof(T); // a kernel reaches no more
+
+struct DrawArguments {
+    uint32_t vertices = 0, instances = 1, zeros[3] = {};
+};
+
+// So many edges lie in what a draw's shader reaches, seven texels each; where the next draw's begin
+// is a multiple of 256 bytes. Usually all.
+int DrawnAtOnce()
+{
+    return std::min(Gpu().max_buffer_texels / 7, MOST<ProfileEdge>) & ~63;
+}
 
 // Brings the first `count` elements up to date, in a buffer with room for `room`. Buffers grow by a
 // quarter more than needed, and then all must be sent.
@@ -20,8 +33,8 @@ void Send(DenseList<T>& list, int count, Owned<GpuBuffer>& buffer, int room)
         return;
     }
     if (!buffer.Get() || buffer->Count() < room) {
-        buffer = Owned<GpuBuffer>(
-            GpuBuffer::Create((room + 128) / 4 * 5, sizeof(T), STORAGE | UNCLEARED));
+        buffer = Owned<GpuBuffer>(GpuBuffer::Create(std::min((room + 128) / 4 * 5, MOST<T>),
+                                                    sizeof(T), STORAGE | UNCLEARED));
         list.ChangeAll();
     }
     for (const auto& run : list.TakeChanged())
@@ -36,8 +49,9 @@ void Send(DenseList<T>& list, int count, Owned<GpuBuffer>& buffer, int room)
 EdgesProfile::EdgesProfile(Ref<ComputeProgram> program)
     : program(program), init_kernel(program->FindKernel("SetLocalCameraPos")),
       select_kernel(program->FindKernel("SelectProfileEdges")),
-      divide_kernel(program->FindKernel("DivideCountBy4")),
-      cb_edges_indirectargs(GpuBuffer::Create(5, 4, INDIRECT | STORAGE)),
+      divide_kernel(program->FindKernel("DivideCountBy4")), drawn_at_once(DrawnAtOnce()),
+      cb_edges_indirectargs(GpuBuffer::Create(MOST<ProfileEdge> / drawn_at_once + 1,
+                                              sizeof(DrawArguments), INDIRECT | STORAGE)),
       cb_local_camera_pos(GpuBuffer::Create(128, 16, CONSTANT | STORAGE))
 {
 }
@@ -45,8 +59,9 @@ EdgesProfile::EdgesProfile(Ref<ComputeProgram> program)
 bool EdgesProfile::RefreshNow(DenseList<ProfileEdge>& always,
                               DenseList<ProfileCandidate>& candidates)
 {
-    static_edges_total = std::min(always.Items().Count(), MOST_SELECTED);
-    dynamic_edges_total = std::min(candidates.Items().Count(), MOST_SELECTED - static_edges_total);
+    static_edges_total = std::min(always.Items().Count(), MOST<ProfileEdge>);
+    dynamic_edges_total = std::min({candidates.Items().Count(), MOST<ProfileCandidate>,
+                                    MOST<ProfileEdge> - static_edges_total});
     if (static_edges_total < always.Items().Count() ||
         dynamic_edges_total < candidates.Items().Count())
         if (!std::exchange(warned, true))
@@ -62,10 +77,15 @@ void EdgesProfile::Render(CommandBuffer& commands, Ref<Material> material, unsig
     static const Prop ARGUMENTS{"RWMArgsIndices"}, SELECTED{"RWMSelectedProfiles"};
     static const Prop WORLD_TO_LOCAL{"MWorldToLocalMatrix"}, CAMERA_WRITTEN{"RWMLocalCameraPos"};
     static const Prop CAMERA_READ{"CBuf_MLocalCameraPos"}, VERTICES{"MEdgeVertices"};
-    static const Prop STOP{"MStop"}, WITH_FADEOUT{"H_WITH_FADEOUT"};
+    static const Prop STOP{"MStop"}, ALWAYS{"MAlwaysDrawn"}, AT_ONCE{"MDrawnAtOnce"};
+    static const Prop WITH_FADEOUT{"H_WITH_FADEOUT"};
 
-    const uint32_t arguments[] = {uint32_t(static_edges_total) * 8, 1, 0, 0, 0};
-    commands.Write(cb_edges_indirectargs.Get(), arguments, 0, 5);
+    std::vector<DrawArguments> draws;
+    for (int first = 0; first < static_edges_total + dynamic_edges_total; first += drawn_at_once) {
+        const int always = std::clamp(static_edges_total - first, 0, drawn_at_once);
+        draws.push_back({.vertices = uint32_t(always) * 8});
+    }
+    commands.Write(cb_edges_indirectargs.Get(), draws.data(), 0, int(draws.size()));
     program->Set(ARGUMENTS, cb_edges_indirectargs.Get());
     if (dynamic_edges_total > 0) {
         program->Set(WORLD_TO_LOCAL, glm::inverse(matrix));
@@ -75,18 +95,28 @@ void EdgesProfile::Render(CommandBuffer& commands, Ref<Material> material, unsig
         program->Set(SELECTED, cb_selected.Get());
         program->Set(VERTICES, cb_candidates.Get());
         program->Set(STOP, dynamic_edges_total);
+        program->Set(ALWAYS, static_edges_total);
+        program->Set(AT_ONCE, drawn_at_once);
         int width = program->GroupWidth(select_kernel);
         commands.Dispatch(program, select_kernel, (dynamic_edges_total + width - 1) / width);
     }
-    Properties block;
-    block.Set(VERTICES, cb_selected.Get());
-    Vertices vertices;
-    vertices.arguments = cb_edges_indirectargs.Get();
+    auto draw = [&](int pass) {
+        for (int i = 0; i < int(draws.size()); ++i) {
+            Properties block;
+            block.Set(VERTICES,
+                      BufferRange{cb_selected.Get(), i * drawn_at_once * int(sizeof(ProfileEdge))});
+            Vertices vertices;
+            vertices.arguments = cb_edges_indirectargs.Get();
+            vertices.arguments_offset = i * int(sizeof(DrawArguments));
+            commands.DrawProcedural(Topology::Lines, vertices, matrix, material, pass, block);
+        }
+    };
     if (edge_opts & EdgeStyle::DrawThickProfiles)
-        commands.DrawProcedural(Topology::Lines, vertices, matrix, material, 0, block);
+        draw(0);
     if (edge_opts & EdgeStyle::DrawTransparencyProfiles) {
-        commands.Dispatch(program, divide_kernel, 1); // thin lines: two vertices, not eight
+        // Thin lines: two vertices, not eight.
+        commands.Dispatch(program, divide_kernel, int(draws.size()));
         commands.SetKeyword(WITH_FADEOUT, edge_opts & EdgeStyle::FadeOutTransparency);
-        commands.DrawProcedural(Topology::Lines, vertices, matrix, material, 1, block);
+        draw(1);
     }
 }

@@ -21,7 +21,8 @@ public:
 private:
     engine::Ref<engine::ComputeProgram> program;
     int init_kernel, select_kernel, divide_kernel;
-    engine::Owned<engine::GpuBuffer> cb_edges_indirectargs; // vertices, instances, 0, 0, 0
+    int drawn_at_once; // edges: on some devices a draw reaches a part of a long buffer only
+    engine::Owned<engine::GpuBuffer> cb_edges_indirectargs; // a draw: vertices, instances, 0, 0, 0
     engine::Owned<engine::GpuBuffer> cb_local_camera_pos;
     engine::Owned<engine::GpuBuffer> cb_candidates; // ProfileCandidate
     // ProfileEdge: first those that are always drawn, then the candidates picked for this draw.

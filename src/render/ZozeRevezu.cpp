@@ -303,16 +303,10 @@ void ZozeRevezu::State::Upload(DrawnMesh& mesh)
 
 void ZozeRevezu::State::BindBuffers(DrawnMesh& mesh)
 {
-    if (!mesh.nonempty)
+    if (!mesh.nonempty || mesh.IsEdges())
         return;
-    static const Prop EDGE_VERTICES{"MEdgeVertices"}, EDGE_WORDS{"MEdgeAnimCol"};
     static const Prop PAIRS{"CBufMaterialPairColorOrTexID"}, BACK_OFFSET{"MTexCoordBackOffset"};
     static const Prop VERTICES{"MCompactVertices"}, NORMALS{"MNormals"};
-    if (mesh.IsEdges()) {
-        mesh.mpb.Set(EDGE_VERTICES, mesh.buffers.Shown().vertices.Get());
-        mesh.mpb.Set(EDGE_WORDS, mesh.buffers.Shown().Qs.Get());
-        return;
-    }
     mesh.mpb.SetConstants(PAIRS, mesh.pair_table.Get(), 0, MATERIALPAIR_BLOCK_BYTES);
     mesh.mpb.Set(BACK_OFFSET, mesh.buffers.Shown().vertices->Count());
     mesh.mpb.Set(VERTICES, mesh.buffers.Shown().vertices.Get());

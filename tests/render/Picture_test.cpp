@@ -2,6 +2,7 @@
 
 #include "geometry/AbstractGeometry.h"
 #include "render/EdgeColors.h"
+#include "render/ProfileBuilder.h"
 #include "render/RenderedModel.h"
 
 using namespace engine;
@@ -649,6 +650,50 @@ TEST_F(ModelPicture, EdgesTakeTheColoursOfTheTable)
     Draw();
     EXPECT_GT(At(256, 256).r, 200);
     EXPECT_LT(At(256, 256).b, 60);
+}
+
+// Some devices show 65,536 texels of a buffer to a shader, where others show all.
+TEST_F(ModelPicture, HasAllEdgesOnDevicesThatReachFewOfThemAtATime)
+{
+    constexpr int SIDE = 270; // 72,900 loose edges, and as many that may be outlines
+    const auto meshes = renderer->Meshes();
+    ProfileBuilder outlines;
+    outlines.Start();
+    for (int i = 0; i < SIDE * SIDE; ++i) {
+        const Vector3 from(float(i % SIDE) / SIDE, 0, float(i / SIDE) / SIDE);
+        const Vector3 to = from + Vector3(i % 7 - 3, 0, i % 5 - 2) * 0.001f;
+        meshes->Th_AddEdge(from, to, EdgeColor(int(EdgeColor::CustomBase) + i % 3));
+        // A border, an outline from above, and a ridge, which is none.
+        const Vector3 at = from - Vector3(0, 0, 1.1f), along(0.002f, 0, 0);
+        constexpr Vector3 INTO[][2] = {
+            {{0, -1, 1}, {0, -1, 1}}, {{0, -1, 1}, {0, -1, 3}}, {{0, -1, 1}, {0, -1, -1}}};
+        for (const Vector3 into : INTO[i % 16 == 0 ? 0 : 1 + i % 2])
+            outlines.AddEdge(at, at + along, glm::normalize(glm::cross(along, into)), 0);
+    }
+    outlines.Finish(meshes->profiles);
+    meshes->Th_Flush();
+    for (int i = 0; i < 3; ++i)
+        SetEdgeColorByIndex(uint8_t(int(EdgeColor::CustomBase) + i),
+                            Color{float(i == 0), float(i == 1), float(i == 2), 1});
+    LookFrom({0.5f, 2, 0}, {90, 0, 0});
+    while (renderer->WaitingToFlush())
+        Draw();
+
+    auto picture = [&](int texels, unsigned opts) {
+        const int all = std::exchange(Gpu().max_buffer_texels, texels);
+        renderer->SetActiveEdgeStyle({});
+        Draw();
+        renderer->SetActiveEdgeStyle({.opts = opts, .regular_edge_backface_alpha = 0.4f});
+        Draw("edges-" + std::to_string(opts) + "-" + std::to_string(texels));
+        Gpu().max_buffer_texels = all;
+        return image.pixels;
+    };
+    constexpr unsigned LOOSE = EdgeStyle::ColoredEdges, OUTLINES = EdgeStyle::ComputeProfileEdges;
+    for (unsigned opts :
+         {LOOSE, LOOSE | EdgeStyle::DrawStandaloneEdgesThicker,
+          LOOSE | EdgeStyle::DrawTransparencyStandaloneEdges,
+          OUTLINES | EdgeStyle::DrawThickProfiles, OUTLINES | EdgeStyle::DrawTransparencyProfiles})
+        EXPECT_TRUE(picture(65536, opts) == picture(Gpu().max_buffer_texels, opts)) << opts;
 }
 
 // Depth that a camera keeps, and distances for dark corners, change the targets in the middle of
