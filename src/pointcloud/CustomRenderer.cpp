@@ -95,14 +95,17 @@ void CustomRenderer::Draw(Camera& camera) const
     block.Set(SIZE_X, look.pointRadius / float(camera.PixelWidth()));
     block.Set(SIZE_Y, look.pointRadius / float(camera.PixelHeight()));
     block.Set(TRANSFORM, transform->LocalToWorld());
-    block.Set(POINTS, cbuf.Get());
     DescribeSpacings(block, spacings, boundingBox);
     // The node's own box, so that it shows from afar, too.
     const Vector3 half = Box().extents;
     const Bounds own{half, half};
     const Bounds place = NotAlignedBounds(own, transform->LocalToWorld()).AlignedBounds();
-    DrawProcedural(Topology::Points, {.count = cbuf->Count()}, place, look.material,
-                   {.camera = &camera, .block = &block});
+    const int at_once = Gpu().max_buffer_texels; // points that a shader reaches: usually all
+    for (int first = 0; first < cbuf->Count(); first += at_once) {
+        block.Set(POINTS, BufferRange{cbuf.Get(), first * int(sizeof(PtColor))});
+        DrawProcedural(Topology::Points, {.count = std::min(cbuf->Count() - first, at_once)}, place,
+                       look.material, {.camera = &camera, .block = &block});
+    }
 }
 
 // ── Hiding ──

@@ -214,18 +214,24 @@ TEST_F(ShownCloud, BothKindsOfNodesLookTheSame)
     camera->transform->SetPosition({0, 2, -25});
     camera->object->Add<DrawMeshCamera>();
     std::vector<Image> pictures;
-    for (const float radius : {0.0f, 3.0f}) {
+    const int all_texels = Gpu().max_buffer_texels;
+    for (auto [name, radius, texels] : {std::tuple("meshes", 0.0f, all_texels),
+                                        {"buffers", 3.0f, all_texels},
+                                        {"parts of buffers", 3.0f, 256}}) {
         config->pointRadius = radius;
+        Gpu().max_buffer_texels = texels;
         ForEachNode(*root, [&](Node& node) { Show(node); });
         config->HidePointsInBounds({{0, 3, 0}, {4, 0, 0}, {0, 4, 0}, {0, 0, 40}});
         FinishUpdates();
         pictures.push_back(ReadTexture(target, Format::RGBA32));
-        KeepPicture(pictures.back(), radius > 0 ? "buffers" : "meshes");
+        KeepPicture(pictures.back(), name);
         for (const auto& [node, display] : displays)
             config->RemoveDisplayObject(display);
         displays.clear();
         Frame::Step(0.01);
     }
+    Gpu().max_buffer_texels = all_texels;
+    EXPECT_TRUE(pictures[2].pixels == pictures[1].pixels);
     int different = 0, drawn = 0;
     for (size_t i = 0; i < pictures[0].pixels.size(); i += 4) {
         const uint8_t *a = &pictures[0].pixels[i], *b = &pictures[1].pixels[i];

@@ -41,11 +41,14 @@ void WeightPoints::Draw(std::span<const Point> points, Ref<Material> material)
         return;
     Sort(points);
     const int count = int(sorted.size());
-    if (!buffer || buffer->Count() < count) {
+    if (!buffer || buffer->Count() < count)
         buffer = Owned(GpuBuffer::Create(count + count / 2 + 4, sizeof(Point), STORAGE));
-        block.Set("MPoints", buffer.Get());
-    }
     buffer->Write(sorted.data(), 0, count);
-    DrawProcedural(Topology::Triangles, {.count = CORNERS * count},
-                   {Vector3(0), Vector3(EVERYWHERE)}, material, {.block = &block});
+    const int at_once = Gpu().max_buffer_texels; // points that a shader reaches: usually all
+    for (int first = 0; first < count; first += at_once) {
+        Properties block;
+        block.Set("MPoints", BufferRange{buffer.Get(), first * int(sizeof(Point))});
+        DrawProcedural(Topology::Triangles, {.count = CORNERS * std::min(count - first, at_once)},
+                       {Vector3(0), Vector3(EVERYWHERE)}, material, {.block = &block});
+    }
 }

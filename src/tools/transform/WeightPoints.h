@@ -19,5 +19,4 @@ private:
     void Sort(std::span<const Point> points);
     std::vector<Point> sorted;               // kept from frame to frame, like the buffer
     engine::Owned<engine::GpuBuffer> buffer; // made anew only to grow
-    engine::Properties block;
 };

@@ -2,6 +2,7 @@
 
 #include "core/EndRun.h"
 #include "core/MessageBox.h"
+#include "engine/KeepPicture.h"
 #include "engine/scene/Template.h"
 #include "tools/transform/TransformTest.h"
 
@@ -62,6 +63,32 @@ TEST(SculptPreferences, OddTextsGiveTheDefaults)
         EXPECT_EQ(T_Smoove::GetSmoothMode(), one.on);
         EndRun(); // they are read once a run
     }
+}
+
+TEST_F(SculptTest, AllDotsShowOnDevicesThatReachFewAtATime)
+{
+    const auto target = RenderTexture::Create({.width = 256, .height = 256, .depth_bits = 24});
+    Ref<Camera> camera = SceneObject::Create("Camera")->Add<Camera>();
+    camera->target = target;
+    camera->clear = Clear::Color;
+    camera->transform->SetPosition({0, 100, 0}); // above all else
+    std::vector<WeightPoints::Point> points;
+    for (int i = 0; i < 100; ++i)
+        points.push_back({Vector3(i % 10 - 4.5f, 100 + i / 10 - 4.5f, 10 + i % 7), float(i) / 100});
+    WeightPoints dots;
+    auto picture = [&](size_t count, int texels) {
+        const int all = std::exchange(Gpu().max_buffer_texels, texels);
+        dots.Draw(std::span(points).first(count), Resource<Material>("Transform/Sculpt dots"));
+        camera->Render();
+        Gpu().max_buffer_texels = all;
+        const Image image = ReadTexture(target, Format::RGBA32);
+        KeepPicture(image, "dots");
+        SettledFrames(1); // they are gone
+        return image.pixels;
+    };
+    const int all = Gpu().max_buffer_texels;
+    EXPECT_TRUE(picture(100, 16) == picture(100, all));
+    EXPECT_FALSE(picture(99, all) == picture(100, all));
 }
 
 TEST_F(SculptTest, AFaceIsDividedUntilItCanBend)
