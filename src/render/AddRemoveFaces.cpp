@@ -104,20 +104,23 @@ std::pair<int, int> AddRemoveFaces::GetIndicesBounds(const FaceInfo& face) const
 void AddRemoveFaces::Remove(int face_id)
 {
     removed_faces.push_back(face_id);
-    hidden_lately.erase(face_id); // the id may soon be another face's
 }
 
 void AddRemoveFaces::HideTemporarily(int face_id)
 {
-    // The ranges of hidden faces are kept as switches: a second entry would show the face again.
-    if (hidden_lately.insert(face_id).second)
-        hidden_faces.push_back(face_id);
+    if (!hidden_faces.insert(face_id).second)
+        return;
+    const FaceInfo& face = face_infos.Item<0>(face_id);
+    SwitchHiding(face);
+    NoteChange(face.base_triangles, face.triangles_count);
 }
 
 void AddRemoveFaces::UnhideAll()
 {
-    hidden_faces_show_again = int(hidden_faces.size());
-    hidden_lately.clear();
+    for (const auto& [page, switches] : pages_skipping)
+        NoteChange(page * PAGE_SIZE + switches.front(), switches.back() - switches.front());
+    pages_skipping.clear();
+    hidden_faces.clear();
 }
 
 void AddRemoveFaces::SetAnimation(int face_id, uint8_t animation)
@@ -167,7 +170,42 @@ std::string AddRemoveFaces::DebugAdderInfo(int& nb_triangles) const
 const std::vector<int>& AddRemoveFaces::GetPageSkipping(int page) const
 {
     static const std::vector<int> none;
-    return page < int(pages_skipping.size()) ? pages_skipping[page] : none;
+    const auto found = pages_skipping.find(page);
+    return found == pages_skipping.end() ? none : found->second;
+}
+
+template <class F>
+void AddRemoveFaces::ForEachPage(int first_triangle, int count, F visit)
+{
+    for (int i = first_triangle, end = first_triangle + count; i < end;) {
+        const int page = i >> PAGE_SHIFT, stop = std::min(end, (page + 1) * PAGE_SIZE);
+        visit(page, Span{i & PAGE_MASK, stop - page * PAGE_SIZE});
+        i = stop;
+    }
+}
+
+void AddRemoveFaces::SwitchHiding(const FaceInfo& face)
+{
+    ForEachPage(face.base_triangles, face.triangles_count, [&](int page, Span span) {
+        std::vector<int>& switches = pages_skipping[page];
+        for (int position : {span.from, span.to}) { // two in one place cancel out
+            const auto at = std::ranges::lower_bound(switches, position);
+            if (at != switches.end() && *at == position)
+                switches.erase(at);
+            else
+                switches.insert(at, position);
+        }
+        if (switches.empty())
+            pages_skipping.erase(page);
+    });
+}
+
+void AddRemoveFaces::NoteChange(int first_triangle, int count)
+{
+    ForEachPage(first_triangle, count, [&](int page, Span span) {
+        Span& known = changed_lately.try_emplace(page, span).first->second;
+        known = {std::min(known.from, span.from), std::max(known.to, span.to)};
+    });
 }
 
 // ── Done ──
@@ -228,16 +266,13 @@ void AddRemoveFaces::Done()
     SendVertexPages(batch);
     batch.bounds = TotalBox();
 
-    HiddenRanges hidden = CollectHiddenRanges();
-    batch.beside =
-        (new_vertices || only_appends) && (new_triangles || (!removed && hidden.empty()));
+    batch.beside = (new_vertices || only_appends) && (new_triangles || changed_lately.empty());
     batch.whole = new_vertices && new_triangles;
-    const auto skipped_before = std::exchange(pages_skipping, {});
-    SendTrianglePages(batch, hidden);
+    SendTrianglePages(batch);
     cpu_valid_count_t = triangles.Count();
-    NoteChangesForColliders(unchanged, closed, skipped_before);
+    NoteChangesForColliders(unchanged, closed);
     animated_lately.clear();
-    emptied_lately.clear();
+    changed_lately.clear();
 
     sent_triangles = cpu_valid_count_t - triangles_in_gaps;
     sent_vertices = gpu_valid_count_v - vertices_in_gaps;
@@ -245,17 +280,11 @@ void AddRemoveFaces::Done()
     pending_actions.Add(std::move(batch));
 }
 
-void AddRemoveFaces::NoteChangesForColliders(int unchanged, bool closed,
-                                             const std::vector<std::vector<int>>& skipped_before)
+void AddRemoveFaces::NoteChangesForColliders(int unchanged, bool closed)
 {
     const int from = closed || unchanged < triangles.Count() ? unchanged : INT_MAX;
-    for (const auto& [page, span] : emptied_lately)
+    for (const auto& [page, span] : changed_lately)
         if (page * PAGE_SIZE < from)
-            mdata.Th_TrianglesCameOrWent(page * PAGE_SIZE, PAGE_SIZE);
-    static const std::vector<int> none;
-    for (int page = 0; page < triangles.PageCount() && page * PAGE_SIZE < from; ++page)
-        if (GetPageSkipping(page) !=
-            (page < int(skipped_before.size()) ? skipped_before[page] : none))
             mdata.Th_TrianglesCameOrWent(page * PAGE_SIZE, PAGE_SIZE);
     if (from != INT_MAX)
         mdata.Th_TrianglesChanged(from);
@@ -284,24 +313,18 @@ void AddRemoveFaces::LeaveGaps()
     for (int id : removed_faces) {
         const auto [first, count] = face_infos.Item<0>(id);
         const auto [lowest, highest] = GetIndicesBounds({first, count});
+        if (hidden_faces.erase(id))
+            SwitchHiding({first, count});
         for (int i = first; i < first + count; ++i) {
             triangles.Item<0>(i) = {lowest, lowest, highest};
             triangles.Item<1>(i) = 0;
-            const int in_page = i & PAGE_MASK;
-            Span& span =
-                emptied_lately
-                    .try_emplace(emptied_lately.end(), i >> PAGE_SHIFT, Span{in_page, in_page + 1})
-                    ->second;
-            span = {std::min(span.from, in_page), std::max(span.to, in_page + 1)};
         }
+        NoteChange(first, count);
         for (int page = lowest >> PAGE_SHIFT; page <= highest >> PAGE_SHIFT; ++page)
             smaller_lately.insert(smaller_lately.end(), page);
         triangles_in_gaps += count;
         vertices_in_gaps += highest - lowest + 1;
     }
-    for (int& id : hidden_faces)
-        if (std::ranges::binary_search(removed_faces, base_of(id), {}, base_of))
-            id = 0;
     const auto older = ptrdiff_t(gaps.size());
     gaps.insert(gaps.end(), removed_faces.begin(), removed_faces.end());
     std::ranges::inplace_merge(gaps, gaps.begin() + older, {}, base_of);
@@ -383,6 +406,9 @@ bool AddRemoveFaces::CloseGaps(size_t first_gap)
 
     face_ids_in_order.resize(write);
     gaps.resize(first_gap);
+    pages_skipping.clear(); // some of them have moved
+    for (int id : hidden_faces)
+        SwitchHiding(face_infos.Item<0>(id));
     at_start_of_load.triangles -= triangles.Count() - new_i;
     at_start_of_load.vertices -= vertices.Count() - new_v;
     triangles.SetCountToLowerValue(new_i);
@@ -488,8 +514,8 @@ std::vector<MeshRun> AddRemoveFaces::RunsOf(int page) const
     for (const int end = first + triangles.CountInPage(page); first < end; first += MeshRun::MOST) {
         const int count = std::min(MeshRun::MOST, end - first);
         auto [lowest, highest] = GetIndicesBounds({first, count});
-        runs.push_back(
-            {count, BoxOf(lowest, highest + 1).GetBBox(), AnyMoves(first, first + count)});
+        runs.push_back({count, BoxOf(lowest, highest + 1).GetBBox(), AnyMoves(first, first + count),
+                        IsUnseen(first, first + count)});
     }
     return runs;
 }
@@ -502,6 +528,20 @@ bool AddRemoveFaces::AnyMoves(int first_triangle, int end) const
     return false;
 }
 
+bool AddRemoveFaces::IsUnseen(int first_triangle, int end) const
+{
+    const std::vector<int>& switches = GetPageSkipping(first_triangle >> PAGE_SHIFT);
+    auto next = switches.begin();
+    for (int i = first_triangle; i < end; ++i) {
+        while (next != switches.end() && *next <= (i & PAGE_MASK))
+            ++next;
+        const bool is_hidden = (next - switches.begin()) % 2;
+        if (!is_hidden && !triangles.Item<0>(i).IsEmpty())
+            return false;
+    }
+    return true;
+}
+
 BBox AddRemoveFaces::TotalBox() const
 {
     BBoxBuilder box;
@@ -510,85 +550,25 @@ BBox AddRemoveFaces::TotalBox() const
     return box.GetBBox();
 }
 
-AddRemoveFaces::HiddenRanges AddRemoveFaces::CollectHiddenRanges()
+void AddRemoveFaces::SendTrianglePages(PendingUploads::Batch& batch)
 {
-    HiddenRanges pages;
-    auto toggle = [](std::set<int>& switches, int position) {
-        if (!switches.insert(position).second)
-            switches.erase(position);
-    };
-    for (size_t k = 0; k < hidden_faces.size(); ++k) {
-        FaceInfo face = face_infos.Item<0>(hidden_faces[k]);
-        if (hidden_faces[k] != 0) { // or it was removed
-            int page = face.base_triangles >> PAGE_SHIFT, start = face.base_triangles & PAGE_MASK;
-            int count = face.triangles_count;
-            toggle(pages[page], start);
-            while (start + count > PAGE_SIZE) {
-                toggle(pages[page], PAGE_SIZE);
-                count -= PAGE_SIZE - start;
-                start = 0;
-                toggle(pages[++page], 0);
-            }
-            toggle(pages[page], start + count);
-        }
-        if (int(k) + 1 == hidden_faces_show_again) {
-            for (auto& [page, switches] : pages)
-                switches.clear(); // the page stays: it is sent plainly
-            hidden_faces.erase(hidden_faces.begin(), hidden_faces.begin() + k + 1);
-            hidden_faces_show_again = 0;
-            k = size_t(-1);
-        }
-    }
-    return pages;
-}
-
-void AddRemoveFaces::SendTrianglePages(PendingUploads::Batch& batch, const HiddenRanges& hidden)
-{
-    int position = 0; // in the index buffer, in triangles
     std::vector<MeshRun> shown;
-    auto show = [&](int page) {
-        shown.insert(shown.end(), page_runs[page].begin(), page_runs[page].end());
-    };
     page_runs.resize(triangles.PageCount());
     for (int page = 0; page < triangles.PageCount(); ++page) {
-        int count = triangles.CountInPage(page);
-        auto found = hidden.find(page);
-        bool known = page < int(page_upload_starts.size());
-        // So many of the page's first triangles are there, and look as they must.
-        const int valid = found == hidden.end() && known && page_upload_starts[page] == position
-                              ? std::clamp(cpu_valid_count_t - page * PAGE_SIZE, 0, count)
-                              : 0;
-        const auto emptied = emptied_lately.find(page);
-        if (emptied != emptied_lately.end() && emptied->second.from < valid)
-            SendTriangles(batch, page, {emptied->second.from, std::min(emptied->second.to, valid)},
-                          position, {});
-        if (valid == count) {
-            position += count;
-            if (emptied != emptied_lately.end() || animated_lately.contains(page) ||
-                page + 1 == triangles.PageCount())
-                page_runs[page] = RunsOf(page); // of the last page some may have gone
-            show(page);
-            continue;
-        }
-        std::vector<int> switches;
-        if (found != hidden.end())
-            switches.assign(found->second.begin(), found->second.end());
-        bool all_hidden = switches.size() == 2 && switches[0] == 0 && switches[1] >= count;
-        if (!all_hidden) {
-            SendTriangles(batch, page, {valid, count}, position, switches);
-            page_runs[page] = RunsOf(page);
-            show(page);
-        }
-        if (!known)
-            page_upload_starts.resize(page + 1, -1);
-        page_upload_starts[page] = all_hidden ? -1 : position;
-        position += all_hidden ? 0 : count;
-        if (!switches.empty()) {
-            pages_skipping.resize(page + 1);
-            pages_skipping[page] = std::move(switches);
-        }
+        const int count = triangles.CountInPage(page);
+        // So many of the page's first triangles are there.
+        const int valid = std::clamp(cpu_valid_count_t - page * PAGE_SIZE, 0, count);
+        const auto changed = changed_lately.find(page);
+        if (changed != changed_lately.end() && changed->second.from < valid)
+            SendTriangles(batch, page, {changed->second.from, std::min(changed->second.to, valid)});
+        if (valid < count)
+            SendTriangles(batch, page, {valid, count});
+        if (valid < count || changed != changed_lately.end() || animated_lately.contains(page) ||
+            page + 1 == triangles.PageCount())
+            page_runs[page] = RunsOf(page); // of the last page some may have gone
+        shown.insert(shown.end(), page_runs[page].begin(), page_runs[page].end());
     }
-    if (position == 0) { // something is always drawn: one triangle without size
+    if (shown.empty()) { // something is always drawn: one triangle without size
         std::memset(batch.Write(MeshBuffer::Triangles, 0, sizeof(PackedTriangle)), 0,
                     sizeof(PackedTriangle));
         std::memset(batch.Write(MeshBuffer::Triangles, size_t(mesh_triangles_total) * 12, 4), 0, 4);
@@ -597,22 +577,21 @@ void AddRemoveFaces::SendTrianglePages(PendingUploads::Batch& batch, const Hidde
     batch.Draw(UploadJob::Kind::Triangles, std::move(shown));
 }
 
-// To where the page begins at `position`.
-void AddRemoveFaces::SendTriangles(PendingUploads::Batch& batch, int page, Span span, int position,
-                                   const std::vector<int>& hidden)
+void AddRemoveFaces::SendTriangles(PendingUploads::Batch& batch, int page, Span span)
 {
     const int from = span.from & ~3; // border bytes are written four at a time
     const auto& source = triangles.PageAt(page);
-    const size_t first = size_t(position) + from, size = (span.to - from) * 12;
+    const size_t first = size_t(page) * PAGE_SIZE + from, size = (span.to - from) * 12;
     auto* sent = reinterpret_cast<PackedTriangle*>(
         batch.Write(MeshBuffer::Triangles, first * sizeof(PackedTriangle), size));
     std::memcpy(sent, &source.Column<0>()[from], size);
-    // A hidden triangle keeps its place but collapses into a point that is in use anyway. Pages
-    // with such triangles are sent as a whole.
-    for (size_t i = 0; i + 1 < hidden.size(); i += 2) {
-        int point = sent[std::max(hidden[i] - 1, 0)].v1;
-        std::fill(sent + hidden[i], sent + std::min(hidden[i + 1], span.to),
-                  PackedTriangle{point, point, point});
+    // A hidden triangle keeps its place but collapses into a point.
+    const std::vector<int>& switches = GetPageSkipping(page);
+    for (size_t i = 0; i + 1 < switches.size(); i += 2) {
+        const int begin = std::max(switches[i], from), end = std::min(switches[i + 1], span.to);
+        const int point = source.Column<0>()[switches[i]].v1;
+        if (begin < end)
+            std::fill(sent + begin - from, sent + end - from, PackedTriangle{point, point, point});
     }
     const int border_bytes = ((span.to + 3) & ~3) - from;
     std::memcpy(

@@ -112,9 +112,8 @@ private:
     std::vector<int> gaps;
     int triangles_in_gaps = 0, vertices_in_gaps = 0;
 
-    std::vector<int> hidden_faces;
-    int hidden_faces_show_again = 0;       // so many of the first
-    std::unordered_set<int> hidden_lately; // since the last UnhideAll: hiding twice is hiding
+    std::unordered_set<int> hidden_faces;
+    std::map<int, std::vector<int>> pages_skipping; // see GetPageSkipping; none where all show
 
     // What the GPU has, unchanged, and the room there.
     int cpu_valid_count_t = 0, gpu_valid_count_v = 0;
@@ -128,13 +127,12 @@ private:
     struct Span {
         int from, to;
     };
-    std::map<int, Span> emptied_lately; // by page: triangles there that a gap has taken, and others
-    std::set<int> smaller_lately;       // pages of vertices that have lost some
+    // By page: triangles there that a gap has taken or that hide or show again, and others.
+    std::map<int, Span> changed_lately;
+    std::set<int> smaller_lately; // pages of vertices that have lost some
 
     std::vector<BBoxBuilder> page_boxes;         // of vertices
     std::vector<std::vector<MeshRun>> page_runs; // of triangles, as they were sent
-    std::vector<std::vector<int>> pages_skipping;
-    std::vector<int> page_upload_starts; // in the index buffer; -1: not there
 
     PendingUploads pending_actions;
     std::atomic<int> sent_triangles = 0, sent_vertices = 0;
@@ -145,18 +143,19 @@ private:
     bool CloseGaps(size_t first);  // and those behind it; false: there was none
     bool VerticesFit(int n) const; // into the buffers, and don't leave most of them empty
     bool TrianglesFit(int n) const;
-    void NoteChangesForColliders(int unchanged, bool closed,
-                                 const std::vector<std::vector<int>>& skipped_before);
+    template <class F> // called with each page, and the triangles' span there
+    static void ForEachPage(int first_triangle, int count, F visit);
+    void NoteChange(int first_triangle, int count);
+    void SwitchHiding(const FaceInfo& face); // it shows no longer, or again
+    void NoteChangesForColliders(int unchanged, bool closed);
     UploadJob NormalsOf(int page, int from = 0) const;             // from there to the page's end
     std::array<UploadJob, 3> VerticesOf(int page, int from) const; // with their normals
     void SendVertexPages(PendingUploads::Batch& batch);
     BBoxBuilder BoxOf(int first_vertex, int end) const; // of those that no gap holds
     std::vector<MeshRun> RunsOf(int page) const;        // of triangles
     bool AnyMoves(int first_triangle, int end) const;
+    bool IsUnseen(int first_triangle, int end) const; // in one page: all is hidden or gone
     BBox TotalBox() const;
-    using HiddenRanges = std::map<int, std::set<int>>; // page: positions where hiding switches
-    HiddenRanges CollectHiddenRanges();
-    void SendTrianglePages(PendingUploads::Batch& batch, const HiddenRanges& hidden);
-    void SendTriangles(PendingUploads::Batch& batch, int page, Span span, int position,
-                       const std::vector<int>& hidden);
+    void SendTrianglePages(PendingUploads::Batch& batch);
+    void SendTriangles(PendingUploads::Batch& batch, int page, Span span);
 };

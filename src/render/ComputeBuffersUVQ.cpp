@@ -88,10 +88,12 @@ int ComputeBuffersUVQ::TakeParts(const std::vector<MeshRun>& runs, int indices_e
     moving.clear();
     int count = 0;
     for (const MeshRun& run : runs) {
+        const int first = std::exchange(count, count + run.count);
+        if (run.empty)
+            continue;
         if (run.moves)
             moving.push_back(int(parts.size()));
-        parts.push_back({indices_each * count, indices_each * run.count, Bounds(run.bounds)});
-        count += run.count;
+        parts.push_back({indices_each * first, indices_each * run.count, Bounds(run.bounds)});
     }
     at_rest = std::make_shared<const std::vector<MeshPart>>(std::move(parts));
     return count;

@@ -32,6 +32,7 @@ struct MeshRun {
     int count = 0;
     BBox bounds;        // at rest
     bool moves = false; // some of it, by animations
+    bool empty = false; // all of it is hidden or gone
 };
 
 class IMeshBuffers {

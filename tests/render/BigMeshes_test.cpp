@@ -126,6 +126,7 @@ TEST(BigMeshes, DrawsWhatAPlainListSaysAfterRandomChanges)
             PackedTriangle t = gpu.Triangle(i);
             if (t.IsEmpty())
                 continue;
+            ASSERT_FALSE(run->empty);
             Vector3 a = gpu.vertices.at(t.v1).pos, b = gpu.vertices.at(t.v2).pos;
             ASSERT_EQ(a.x, b.x);
             ASSERT_EQ(a.x, gpu.vertices.at(t.v3).pos.x);
@@ -209,10 +210,12 @@ TEST(BigMeshes, NothingIsLeftInTheAirWhenAllFacesOfAMeshAreHidden)
     feed.meshes.Th_HideTemporarily(id);
     feed.meshes.Th_Flush();
     gpu.Flush(feed.Faces());
-    ASSERT_EQ(gpu.triangle_count, 1);
-    EXPECT_EQ(gpu.Triangle(0).v1, gpu.Triangle(0).v2);
-    EXPECT_EQ(gpu.Triangle(0).v2, gpu.Triangle(0).v3);
-    EXPECT_EQ(gpu.Border(0), 0);
+    for (int i = 0; i < gpu.triangle_count; ++i) {
+        EXPECT_EQ(gpu.Triangle(i).v1, gpu.Triangle(i).v2);
+        EXPECT_EQ(gpu.Triangle(i).v2, gpu.Triangle(i).v3);
+    }
+    for (const MeshRun& run : gpu.runs)
+        EXPECT_TRUE(run.empty);
 }
 
 TEST(BigMeshes, BoundsForgetTheLastFaceOfAPage)
@@ -367,6 +370,40 @@ TEST(BigMeshes, SendAsMuchForAChangeInASmallModelAsInALargeOne)
     constexpr int FEW = 4000, MANY = 100'000;
     EXPECT_EQ(sent(FEW, remove), sent(MANY, remove));
     EXPECT_EQ(sent(FEW, pull), sent(MANY, pull));
+}
+
+TEST(BigMeshes, SendNoMoreThanWhatHidesAndNothingOfItAgain)
+{
+    constexpr int FACES = 50'000, BYTES = 26; // of the triangles of a face, with their border bytes
+    SquareFeed feed;
+    std::vector<DrawnName> ids;
+    for (int i = 0; i < FACES; ++i)
+        ids.push_back(feed.Add({i, 0, 0}, false));
+    ReplayedBuffers gpu;
+    auto sent = [&] {
+        feed.meshes.Th_Flush();
+        gpu.bytes_written = 0;
+        gpu.Flush(feed.Faces());
+        return int(gpu.bytes_written);
+    };
+    auto edit = [&](int face) {
+        feed.meshes.Th_Remove(ids[face]);
+        feed.Add({face, 1, 0}, false);
+        feed.Add({face, 2, 0}, false);
+        return sent();
+    };
+    sent();
+    const int for_an_edit = edit(0);
+    constexpr int FIRST = 1000, HIDDEN = 20'000; // several pages of them
+    for (int i = FIRST; i < FIRST + HIDDEN; ++i)
+        feed.meshes.Th_HideTemporarily(ids[i]);
+    EXPECT_LE(sent(), BYTES * HIDDEN + 100);
+    EXPECT_EQ(gpu.DrawnTriangles(), 2 * (FACES + 1 - HIDDEN));
+    EXPECT_EQ(sent(), 0);
+    EXPECT_EQ(edit(4), for_an_edit);
+    feed.meshes.Th_UnhideAll();
+    EXPECT_LE(sent(), BYTES * HIDDEN + 100);
+    EXPECT_EQ(gpu.DrawnTriangles(), 2 * (FACES + 2));
 }
 
 TEST(BigMeshes, StayAsLargeAsTheyAreWhileFacesComeAndGo)
