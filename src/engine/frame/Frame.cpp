@@ -21,7 +21,8 @@ struct State {
     float delta = 0;
     std::atomic<bool> quit_asked = false; // by a signal handler, too
     bool display_waited = false;
-    bool inside = false, ended = false;
+    bool inside = false;
+    std::atomic<bool> ended = false; // read by any thread
 };
 State state;
 
@@ -142,7 +143,7 @@ namespace inner {
 
 void EndProgram()
 {
-    if (std::exchange(state.ended, true))
+    if (state.ended.exchange(true))
         return;
     Frame::on_quit();
     Guarded(Preferences::Save);

@@ -19,7 +19,7 @@ struct Frame {
     static void Step(double seconds); // one whole frame; the clocks move on by `seconds`
     static void Run();                // at the display's pace until Quit
     static void Quit();               // after this frame; then on_quit
-    static bool Running();
+    static bool Running();            // any thread; false: the program ends
     // Set by a headset: waits for its next picture, and gives the seconds by which the clock then
     // moves on. Run asks it before each frame, in place of waiting itself.
     static std::function<double()> pace;

@@ -3,6 +3,7 @@
 
 #include <atomic>
 #include <functional>
+#include <future>
 #include <list>
 #include <memory>
 #include <mutex>
@@ -29,5 +30,16 @@ private:
     mutable std::mutex lock; // guards the list
     std::list<std::shared_ptr<One>> all;
 };
+
+// For system calls that can't be broken off: nobody waits for their thread, not even the end of the
+// program. So the call touches only what it owns. What it throws comes with the answer.
+template <class T>
+std::future<T> CallUnattended(std::function<T()> call)
+{
+    std::packaged_task<T()> task(std::move(call));
+    auto answer = task.get_future();
+    std::thread(std::move(task)).detach();
+    return answer;
+}
 
 } // namespace engine

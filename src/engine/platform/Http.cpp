@@ -92,6 +92,7 @@ HttpReply Perform(const HttpRequest& request, double at_most,
     set(CURLOPT_FOLLOWLOCATION, 1L);
     set(CURLOPT_MAXREDIRS, 10L);
     set(CURLOPT_NOSIGNAL, 1L);
+    set(CURLOPT_QUICK_EXIT, 1L); // whoever gives up doesn't wait for the look-up of a name
     set(CURLOPT_ACCEPT_ENCODING, "");
     set(CURLOPT_TIMEOUT_MS, static_cast<long>(std::clamp(at_most, 0.001, 1e6) * 1000));
     set(CURLOPT_WRITEFUNCTION, TakeBody);

@@ -18,6 +18,7 @@
 
 #include "engine/frame/Drive.h"
 #include "engine/frame/Frame.h"
+#include "engine/frame/Threads.h"
 #include "engine/platform/Numbers.h"
 #include "engine/platform/Preferences.h"
 
@@ -128,6 +129,25 @@ SocketHandle TakeOrBindDatagrams(Address local)
     if (early.datagrams.Get() >= 0 && local.ip == 0 && local.port == early.port)
         return std::exchange(early.datagrams, SocketHandle());
     return BindDatagrams(local);
+}
+
+// Without an answer the system asks for up to half a minute, but the end of the program ends this.
+sockaddr_in LookUp(const std::string& host)
+{
+    auto found = CallUnattended<sockaddr_in>([host] {
+        addrinfo wanted{}, *all = nullptr;
+        wanted.ai_family = AF_INET;
+        wanted.ai_socktype = SOCK_DGRAM;
+        if (int error = getaddrinfo(host.c_str(), nullptr, &wanted, &all))
+            throw std::runtime_error("can't find " + host + ": " + gai_strerror(error));
+        std::unique_ptr<addrinfo, decltype(&freeaddrinfo)> owner(all, freeaddrinfo);
+        return *reinterpret_cast<sockaddr_in*>(all->ai_addr);
+    });
+    constexpr auto MOMENT = std::chrono::milliseconds(20);
+    while (found.wait_for(MOMENT) != std::future_status::ready)
+        if (!Frame::Running())
+            throw std::runtime_error("the program ends before it has found " + host);
+    return found.get();
 }
 
 } // namespace
@@ -287,14 +307,8 @@ UdpSocket::UdpSocket(Address local, std::optional<uint32_t> group)
 
 void UdpSocket::Connect(std::string_view host, uint16_t port)
 {
-    addrinfo wanted{}, *found = nullptr;
-    wanted.ai_family = AF_INET;
-    wanted.ai_socktype = SOCK_DGRAM;
-    std::string name(host);
-    if (int error = getaddrinfo(name.c_str(), nullptr, &wanted, &found))
-        throw std::runtime_error("can't find " + name + ": " + gai_strerror(error));
-    std::unique_ptr<addrinfo, decltype(&freeaddrinfo)> owner(found, freeaddrinfo);
-    auto native = *reinterpret_cast<sockaddr_in*>(found->ai_addr);
+    const std::string name(host);
+    auto native = LookUp(name);
     native.sin_port = htons(port);
     constexpr int USUAL_REACH = 64; // routers
     SetOption(socket, IPPROTO_IP, IP_TTL, USUAL_REACH, "can't lift the reach of a socket");

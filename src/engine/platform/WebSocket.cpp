@@ -163,22 +163,20 @@ struct WebSocketLine {
         std::shared_ptr<std::promise<void>> left;
     };
 
-    explicit WebSocketLine(Url url)
-        : url(std::move(url)), resolver(io), socket(io, this->url.secure), closing(io)
+    explicit WebSocketLine(Url url) : url(std::move(url)), socket(io, this->url.secure), closing(io)
     {
     }
 
     void Start() // these three on its own thread
     {
-        resolver.async_resolve(url.host, url.port, [this](error_code error, auto found) {
-            if (Failed(error))
-                return;
-            Lowest().expires_after(CONNECTING);
-            Lowest().async_connect(found, [this](error_code error, auto) {
-                if (!Failed(error))
-                    Secure();
-            });
+        // A resolver of this line would keep it until the system has given up.
+        found = CallUnattended<Found>([host = url.host, port = url.port] {
+            asio::io_context io;
+            Found found;
+            found.places = asio::ip::tcp::resolver(io).resolve(host, port, found.error);
+            return found;
         });
+        ConnectOnceFound();
     }
 
     void Queue(Message message)
@@ -244,6 +242,21 @@ struct WebSocketLine {
 
 private:
     beast::tcp_stream& Lowest() { return beast::get_lowest_layer(socket); }
+
+    void ConnectOnceFound()
+    {
+        constexpr auto MOMENT = std::chrono::milliseconds(10);
+        if (found.wait_for(MOMENT) != std::future_status::ready) // others may want to close it
+            return asio::post(io, [this] { ConnectOnceFound(); });
+        const Found answer = found.get();
+        if (Failed(answer.error))
+            return;
+        Lowest().expires_after(CONNECTING);
+        Lowest().async_connect(answer.places, [this](error_code error, auto) {
+            if (!Failed(error))
+                Secure();
+        });
+    }
 
     void Secure()
     {
@@ -356,7 +369,11 @@ private:
     }
 
     Url url;
-    asio::ip::tcp::resolver resolver;
+    struct Found {
+        error_code error;
+        asio::ip::tcp::resolver::results_type places;
+    };
+    std::future<Found> found;
     websocket::stream<Carrier, false> socket;
     asio::steady_timer closing;
     beast::flat_buffer received;
