@@ -11,6 +11,8 @@
 #include <thread>
 
 #include "core/HeapQ.h"
+#include "core/HugePages.h"
+#include "core/Pieces.h"
 
 // Reading and changing nodes
 //
@@ -59,11 +61,19 @@ public:
     using Child = BVH::Child;
 
     BVHNode() = default;
-    BVHNode(const Child& left, const Child& right)
+    static BVHNode* New(const Child& left, const Child& right)
     {
-        Store<RELAXED>(0, left);
-        Store<RELAXED>(1, right);
-        left.part->bvh_parent = right.part->bvh_parent = this;
+        const bool in_pieces = Pieces::Take(sizeof(BVHNode));
+        void* memory =
+            in_pieces ? Pieces::Allocate(sizeof(BVHNode)) : ::operator new(sizeof(BVHNode));
+        return new (memory) BVHNode(left, right, in_pieces);
+    }
+    static void Free(void* node)
+    {
+        if (static_cast<BVHNode*>(node)->in_pieces)
+            Pieces::Free(node);
+        else
+            ::operator delete(node);
     }
 
     struct Children {
@@ -115,6 +125,13 @@ public:
     }
 
 private:
+    BVHNode(const Child& left, const Child& right, bool in_pieces) : in_pieces(in_pieces)
+    {
+        Store<RELAXED>(0, left);
+        Store<RELAXED>(1, right);
+        left.part->bvh_parent = right.part->bvh_parent = this;
+    }
+
     int SideOf(const BVHPart* child) const { return parts[0].load(RELAXED) == child ? 0 : 1; }
 
     // The order is a template parameter: one that is known only at run time costs as much as the
@@ -145,8 +162,10 @@ private:
     std::array<std::atomic<uint16_t>, 2> heights{};
     std::array<std::array<std::atomic<float>, 6>, 2> boxes{};
     std::array<std::atomic<BVHPart*>, 2> parts{};
+    const bool in_pieces = false;
 };
-static_assert(sizeof(BVHNode) <= 80); // there is nearly one for each leaf
+static_assert(sizeof(BVHNode) <= 88); // there is nearly one for each leaf
+static_assert(std::is_trivially_destructible_v<BVHNode>);
 
 BVH::BVH() : top(std::make_unique<BVHNode>()) {}
 
@@ -177,16 +196,21 @@ BVH::Child BVH::Enter(std::shared_ptr<BVHNodeBase> new_object)
     if (object->insertions++ == 0)
         object->in_tree = std::move(new_object);
     ++leaves;
-    Child leaf;
-    leaf.box = box;
-    leaf.part = object;
-    return leaf;
+    return AsChild(*object);
+}
+
+BVH::Child BVH::AsChild(BVHNodeBase& leaf)
+{
+    Child child;
+    child.box = leaf.box;
+    child.part = &leaf;
+    return child;
 }
 
 void BVH::Pair(const Child& sibling, const Child& subtree)
 {
     BVHNode* parent = most_recent_node = sibling.part->bvh_parent;
-    auto* node = new BVHNode(sibling, subtree);
+    auto* node = BVHNode::New(sibling, subtree);
     parent->Replace(sibling.part, node->AsChild());
     if (node->Overhang() > MAX_OVERHANG)
         node = Lift(node);
@@ -199,7 +223,7 @@ void BVH::Pair(const Child& sibling, const Child& subtree)
 BVH::Child BVH::Balanced(std::span<Centered> leaves)
 {
     if (leaves.size() == 1)
-        return leaves.front().leaf;
+        return AsChild(*leaves.front().leaf);
     BBoxBuilder centers;
     for (const Centered& leaf : leaves)
         centers.Add(leaf.center);
@@ -212,7 +236,7 @@ BVH::Child BVH::Balanced(std::span<Centered> leaves)
                                                                  : a.order < b.order;
                      });
     const Child left = Balanced(leaves.first(half)), right = Balanced(leaves.subspan(half));
-    return (new BVHNode(left, right))->AsChild();
+    return BVHNode::New(left, right)->AsChild();
 }
 
 // The node to pair a new leaf with.
@@ -285,13 +309,13 @@ BVHNode* BVH::Lift(BVHNode* node)
         std::swap(a, b);
 
     BVHNode* parent = node->bvh_parent;
-    auto* lower = new BVHNode(b, c);
-    auto* upper = new BVHNode(a, lower->AsChild());
+    auto* lower = BVHNode::New(b, c);
+    auto* upper = BVHNode::New(a, lower->AsChild());
     parent->Replace(node, upper->AsChild());
 
     most_recent_node = nullptr; // may be one of the two
     for (BVHNode* old : {node, tall_node})
-        retired.Add(old, [](void* old) { delete static_cast<BVHNode*>(old); });
+        retired.Add(old, BVHNode::Free);
     return upper;
 }
 
@@ -310,7 +334,7 @@ void BVH::RemoveObject(BVHNodeBase& old_object)
         BVHNode* grandparent = parent->bvh_parent;
         grandparent->Replace(parent, left.part == &old_object ? right : left);
         UpdateBounds(grandparent);
-        retired.Add(parent, [](void* parent) { delete static_cast<BVHNode*>(parent); });
+        retired.Add(parent, BVHNode::Free);
     }
     retired.Add(&old_object, [](void* leaf) { Release(static_cast<BVHNodeBase*>(leaf)); });
     retired.Collect();
@@ -344,7 +368,7 @@ BVH::~BVH()
             auto* own = static_cast<BVHNode*>(node.part);
             const auto [left, right] = own->Own();
             rest.insert(rest.end(), {left, right});
-            delete own;
+            BVHNode::Free(own);
         }
     }
 }
@@ -368,18 +392,20 @@ void BVH::ObjectsAdder::AddObjects(int count, FunctionRef<std::shared_ptr<BVHNod
 {
     // Each search goes into all trees that meet there. Since each is larger than all before it,
     // they stay few.
-    constexpr int MANY = 1000;
+    constexpr int MANY = 1000, VERY_MANY = 10'000;
     if (count < MANY || size_t(count) < tree.leaves)
         return AddScattered(count, getter);
 
+    Pieces::Use pieces(count > VERY_MANY);
     std::vector<Centered> entered;
-    entered.reserve(count);
+    ReserveLarge(entered, count);
     std::exception_ptr refused; // costs only that leaf
     for (int i = 0; i < count; ++i)
         try {
             if (auto leaf = getter(i)) {
-                const Child entered_leaf = tree.Enter(std::move(leaf));
-                entered.push_back({entered_leaf.box.Center(), i, entered_leaf});
+                BVHNodeBase* const object = leaf.get();
+                tree.Enter(std::move(leaf));
+                entered.push_back({object->box.Center(), i, object});
             }
         } catch (...) {
             refused = std::current_exception();

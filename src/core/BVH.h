@@ -126,11 +126,12 @@ public:
 
 private:
     Child Enter(std::shared_ptr<BVHNodeBase> new_object);
+    static Child AsChild(BVHNodeBase& leaf);
     void Pair(const Child& sibling, const Child& subtree);
-    struct Centered {
+    struct Centered { // small, for a million are moved about
         engine::Vector3 center;
         int order; // decides between equal ones
-        Child leaf;
+        BVHNodeBase* leaf;
     };
     static Child Balanced(std::span<Centered> leaves);
     Child FindSibling(const BBox& box);

@@ -42,28 +42,27 @@ int AddRemoveFaces::DuplicateVertex(int i)
     return vertices.Count() - 1;
 }
 
-void AddRemoveFaces::SetFrontUVQ(int i, Vector3 uvq)
+void AddRemoveFaces::SetTexCoords(int i, const Vector3x2& uvqs)
 {
-    vertices.Item<1>(i) = {uvq.x, uvq.y};
-    vertices.Item<3>(i) = uvq.z;
+    const int page = i >> PAGE_SHIFT;
+    if (!HasTexCoords(page)) {
+        texcoords.resize(std::max(int(texcoords.size()), page + 1));
+        texcoords[page] = Pieces::MakeLarge<TexCoordsPage>();
+    }
+    (*texcoords[page])[i & PAGE_MASK] = uvqs;
 }
 
-void AddRemoveFaces::SetBackUVQ(int i, Vector3 uvq)
+Vector3x2 AddRemoveFaces::GetTexCoords(int i) const
 {
-    vertices.Item<2>(i) = {uvq.x, uvq.y};
-    vertices.Item<4>(i) = uvq.z;
+    const int page = i >> PAGE_SHIFT;
+    return HasTexCoords(page) ? (*texcoords[page])[i & PAGE_MASK] : Vector3x2();
 }
 
-Vector3 AddRemoveFaces::GetFrontUVQ(int i) const
+void AddRemoveFaces::MoveTexCoordsLeft(int from, int to, int count)
 {
-    UV uv = vertices.Item<1>(i);
-    return {uv.u, uv.v, vertices.Item<3>(i)};
-}
-
-Vector3 AddRemoveFaces::GetBackUVQ(int i) const
-{
-    UV uv = vertices.Item<2>(i);
-    return {uv.u, uv.v, vertices.Item<4>(i)};
+    for (int i = 0; i < count; ++i)
+        if (HasTexCoords((from + i) >> PAGE_SHIFT))
+            SetTexCoords(to + i, GetTexCoords(from + i));
 }
 
 int AddRemoveFaces::AddFace(int base_vertex, int base_triangles, bool& new_page)
@@ -255,6 +254,13 @@ void AddRemoveFaces::Done()
         mesh_vertices_total = too_few ? Grown(n, mesh_vertices_total) : WithHeadroom(n);
         batch.Do(UploadJob::Kind::AllocateVertices, mesh_vertices_total);
         gpu_valid_count_v = 0;
+        mesh_has_texcoords = false;
+    }
+    // The first faces with textures come behind all that is there.
+    if (!mesh_has_texcoords &&
+        std::ranges::any_of(texcoords, [](auto& page) { return bool(page); })) {
+        mesh_has_texcoords = true;
+        batch.Do(UploadJob::Kind::AllocateTexCoords, mesh_vertices_total);
     }
     const bool new_triangles = !TrianglesFit(m) || all_anew;
     if (new_triangles) {
@@ -377,6 +383,7 @@ bool AddRemoveFaces::CloseGaps(size_t first_gap)
             triangles.Item<1>(i) = triangles.Item<1>(from);
         }
         int count = GetIndicesBounds(run->last).second - new_v + 1;
+        MoveTexCoordsLeft(run->old_v, new_v, count);
         new_v = vertices.BlockMoveLeft(run->old_v, new_v, count);
         new_i = end;
         run.reset();
@@ -413,35 +420,35 @@ bool AddRemoveFaces::CloseGaps(size_t first_gap)
     at_start_of_load.vertices -= vertices.Count() - new_v;
     triangles.SetCountToLowerValue(new_i);
     vertices.SetCountToLowerValue(new_v);
+    texcoords.resize(std::min(int(texcoords.size()), vertices.PageCount()));
     smaller_lately.insert(new_v >> PAGE_SHIFT);
     return true;
 }
 
-UploadJob AddRemoveFaces::NormalsOf(int page, int from) const
+template <class T>
+UploadJob AddRemoveFaces::Copy(MeshBuffer buffer, const std::array<T, PAGE_SIZE>& column, int page,
+                               int from) const
 {
-    const size_t size = (vertices.CountInPage(page) - from) * 4;
-    auto job = UploadJob::Write(MeshBuffer::Normals, (size_t(page) * PAGE_SIZE + from) * 4, size);
-    std::memcpy(job.bytes.get(), &vertices.PageAt(page).Column<5>()[from], size);
+    const size_t first = size_t(page) * PAGE_SIZE + from;
+    auto job = UploadJob::Write(buffer, first * sizeof(T),
+                                (vertices.CountInPage(page) - from) * sizeof(T));
+    std::memcpy(job.bytes.get(), &column[from], job.size);
     return job;
 }
 
-std::array<UploadJob, 3> AddRemoveFaces::VerticesOf(int page, int from) const
+UploadJob AddRemoveFaces::NormalsOf(int page, int from) const
 {
-    const auto& source = vertices.PageAt(page);
-    const int count = vertices.CountInPage(page) - from;
-    const size_t first = size_t(page) * PAGE_SIZE + from;
-    auto points = UploadJob::Write(MeshBuffer::Vertices, first * sizeof(CompactVertex),
-                                   count * sizeof(CompactVertex));
-    std::memcpy(points.bytes.get(), &source.Column<0>()[from], points.size);
-    auto texcoords = UploadJob::Write(MeshBuffer::TexCoords, first * sizeof(Vector3x2),
-                                      count * sizeof(Vector3x2));
-    auto* uvq = reinterpret_cast<Vector3x2*>(texcoords.bytes.get());
-    for (int i = 0; i < count; ++i) {
-        UV front = source.Column<1>()[from + i], back = source.Column<2>()[from + i];
-        uvq[i] = {{front.u, front.v, source.Column<3>()[from + i]},
-                  {back.u, back.v, source.Column<4>()[from + i]}};
-    }
-    return {std::move(points), NormalsOf(page, from), std::move(texcoords)};
+    return Copy(MeshBuffer::Normals, vertices.PageAt(page).Column<1>(), page, from);
+}
+
+std::vector<UploadJob> AddRemoveFaces::VerticesOf(int page, int from) const
+{
+    std::vector<UploadJob> jobs;
+    jobs.push_back(Copy(MeshBuffer::Vertices, vertices.PageAt(page).Column<0>(), page, from));
+    jobs.push_back(NormalsOf(page, from));
+    if (HasTexCoords(page))
+        jobs.push_back(Copy(MeshBuffer::TexCoords, *texcoords[page], page, from));
+    return jobs;
 }
 
 void AddRemoveFaces::SendVertexPages(PendingUploads::Batch& batch)
@@ -451,7 +458,7 @@ void AddRemoveFaces::SendVertexPages(PendingUploads::Batch& batch)
     if (gpu_valid_count_v >= vertices.Count())
         first_page = vertices.PageCount();
     const int count = vertices.PageCount() - first_page;
-    std::vector<std::array<UploadJob, 3>> pages(count);
+    std::vector<std::vector<UploadJob>> pages(count);
     constexpr int PART = 16; // pages: of a large model there are hundreds
     InParallel((count + PART - 1) / PART, [&](int part) {
         for (int i = part * PART; i < std::min((part + 1) * PART, count); ++i) {

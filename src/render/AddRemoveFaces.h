@@ -30,7 +30,6 @@ public:
     // ── Feeding ──
     int GetBaseVertex() const { return vertices.Count(); }
     int GetBaseTriangles() const { return triangles.Count(); }
-    // Its texture coordinates must be set before the face is complete.
     void AddVertex(const CompactVertex& vertex, uint32_t normal)
     {
         int i = vertices.Append();
@@ -40,14 +39,14 @@ public:
     int DuplicateVertex(int i);
     engine::Vector3 GetVertexPos(int i) const { return vertices.Item<0>(i).pos; }
     CompactVertex& GetCompactVertex(int i) { return vertices.Item<0>(i); }
-    uint32_t& GetNormal(int i) { return vertices.Item<5>(i); }
+    uint32_t& GetNormal(int i) { return vertices.Item<1>(i); }
     // By an animation: it isn't where it lies here.
     bool IsMoved(int vertex) const
     {
-        return NormalWord::Anim(vertices.Item<5>(vertex)) >= uint32_t(ANIMATION_MIN);
+        return NormalWord::Anim(vertices.Item<1>(vertex)) >= uint32_t(ANIMATION_MIN);
     }
-    void SetFrontUVQ(int i, engine::Vector3 uvq);
-    void SetBackUVQ(int i, engine::Vector3 uvq);
+    // Only for faces with textures, before they are complete.
+    void SetTexCoords(int i, const Vector3x2& uvqs);
     void AddTriangle(int v1, int v2, int v3, uint8_t borders)
     {
         int i = triangles.Append();
@@ -90,8 +89,7 @@ public:
     // ── Reading whole meshes, while the geometry thread stands still ──
     const PackedTriangle& GetTriangle(int i) const { return triangles.Item<0>(i); }
     const CompactVertex& GetCompactVertex(int i) const { return vertices.Item<0>(i); }
-    engine::Vector3 GetFrontUVQ(int i) const;
-    engine::Vector3 GetBackUVQ(int i) const;
+    Vector3x2 GetTexCoords(int i) const; // of a face without textures: anything
     // Sorted positions where hiding begins and ends in that page of triangles.
     const std::vector<int>& GetPageSkipping(int page) const;
 
@@ -100,7 +98,10 @@ public:
     MeshColliderData mdata; // what nobody can walk through
 
 private:
-    PagedList<CompactVertex, UV, UV, float, float, uint32_t> vertices; // front, back; q likewise
+    PagedList<CompactVertex, uint32_t> vertices; // with their normals
+    // By page of vertices. Most faces have no textures, and pages of them need none.
+    using TexCoordsPage = std::array<Vector3x2, PAGE_SIZE>;
+    std::vector<std::unique_ptr<TexCoordsPage, Pieces::Deleter>> texcoords;
     PagedList<PackedTriangle, uint8_t> triangles;
 
     PagedList<FaceInfo> face_infos; // slot 0 is no face
@@ -118,6 +119,7 @@ private:
     // What the GPU has, unchanged, and the room there.
     int cpu_valid_count_t = 0, gpu_valid_count_v = 0;
     int mesh_triangles_total = 0, mesh_vertices_total = 0;
+    bool mesh_has_texcoords = false;
     struct {
         int triangles = 0, vertices = 0;
     } at_start_of_load;
@@ -148,8 +150,14 @@ private:
     void NoteChange(int first_triangle, int count);
     void SwitchHiding(const FaceInfo& face); // it shows no longer, or again
     void NoteChangesForColliders(int unchanged, bool closed);
-    UploadJob NormalsOf(int page, int from = 0) const;             // from there to the page's end
-    std::array<UploadJob, 3> VerticesOf(int page, int from) const; // with their normals
+    bool HasTexCoords(int page) const { return page < int(texcoords.size()) && texcoords[page]; }
+    void MoveTexCoordsLeft(int from, int to, int count);
+    // Of a page, from there to its end.
+    template <class T>
+    UploadJob Copy(MeshBuffer buffer, const std::array<T, PAGE_SIZE>& column, int page,
+                   int from) const;
+    UploadJob NormalsOf(int page, int from = 0) const;
+    std::vector<UploadJob> VerticesOf(int page, int from) const; // all about them
     void SendVertexPages(PendingUploads::Batch& batch);
     BBoxBuilder BoxOf(int first_vertex, int end) const; // of those that no gap holds
     std::vector<MeshRun> RunsOf(int page) const;        // of triangles

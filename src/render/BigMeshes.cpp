@@ -37,6 +37,7 @@ void BigMeshes::Th_StartAddFace(Vector3 normal, const std::shared_ptr<HSMaterial
     const MaterialPair& pair = Th_BuildMaterialPair(front, back, face_flags & FACE_FLAGS_MASK);
     af = {};
     af.reversed = pair.hsmat1 != front;
+    af.textured = (front && front->texture) || (back && back->texture);
     af.rnorm = ClosestDefaultNormal(normal);
     af.packed = (VertexWord::ZSHIFT_BASE - (uint32_t(zshift) << VertexWord::RNORM_SHIFT)) |
                 pair.materialpair_index;
@@ -158,6 +159,8 @@ void BigMeshes::AddTriangle(int a, int b, int c, bool flip)
 void BigMeshes::Th_AddTextureCoord(const std::optional<Matrix4x4>& front_uvq,
                                    const std::optional<Matrix4x4>& back_uvq)
 {
+    if (!af.textured)
+        return;
     const DefaultNormal& frame = DefaultNormals()[af.rnorm];
     struct Rows {
         Vector4 u, v, q;
@@ -170,9 +173,9 @@ void BigMeshes::Th_AddTextureCoord(const std::optional<Matrix4x4>& front_uvq,
     Rows back = rows(af.reversed ? front_uvq : back_uvq);
     for (int i = af.base_vertex; i < af.adder->GetBaseVertex(); ++i) {
         Vector4 p(af.adder->GetVertexPos(i), 1);
-        af.adder->SetFrontUVQ(i,
-                              {glm::dot(front.u, p), glm::dot(front.v, p), glm::dot(front.q, p)});
-        af.adder->SetBackUVQ(i, {glm::dot(back.u, p), glm::dot(back.v, p), glm::dot(back.q, p)});
+        af.adder->SetTexCoords(i,
+                               {{glm::dot(front.u, p), glm::dot(front.v, p), glm::dot(front.q, p)},
+                                {glm::dot(back.u, p), glm::dot(back.v, p), glm::dot(back.q, p)}});
     }
 }
 

@@ -97,6 +97,7 @@ private:
     struct AddFace { // the face being added
         AddRemoveFaces* adder = nullptr;
         bool reversed = false; // its front material is the second of the pair
+        bool textured = false;
         uint32_t packed = 0;
         uint16_t mesh_index = 0;
         int base_vertex = 0, base_triangles = 0;

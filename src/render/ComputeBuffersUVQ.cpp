@@ -26,8 +26,13 @@ void ComputeBuffersUVQ::AllocateVertices(int capacity)
 {
     Renew(coming.vertices, capacity, sizeof(CompactVertex), STORAGE);
     Renew(coming.normals, capacity, 4, STORAGE);
-    Renew(coming.texcoords, capacity, sizeof(Vector3x2), VERTEX);
+    coming.texcoords = {};
     coming_vertex_count = 0;
+}
+
+void ComputeBuffersUVQ::AllocateTexCoords(int capacity)
+{
+    Renew(coming.texcoords, capacity, sizeof(Vector3x2), VERTEX);
 }
 
 void ComputeBuffersUVQ::AllocateTriangles(int capacity)
@@ -112,15 +117,22 @@ void ComputeBuffersUVQ::SetEdges(const std::vector<MeshRun>& runs)
 
 void ComputeBuffersUVQ::Show()
 {
+    const bool other_mesh =
+        coming.vertices.Get() || coming.texcoords.Get() || coming.triangles.Get();
+    if (coming.vertices.Get())
+        shown.texcoords = {};
     Exchange(shown.vertices, coming.vertices);
     Exchange(shown.normals, coming.normals);
     Exchange(shown.Qs, coming.Qs);
     vertex_count = coming_vertex_count;
     if (coming.triangles.Get())
         edges_count_or_borders_offset = coming_borders_offset;
-    const bool other_mesh = coming.texcoords.Get() || coming.triangles.Get();
     Exchange(shown.texcoords, coming.texcoords);
     Exchange(shown.triangles, coming.triangles);
-    if (other_mesh && shown.texcoords.Get() && shown.triangles.Get())
+    if (!other_mesh || !shown.triangles.Get())
+        return;
+    if (shown.texcoords.Get())
         mesh->UseBuffers(shown.texcoords.Get(), {3, 3}, shown.triangles.Get());
+    else
+        mesh->UseBuffers({}, {}, shown.triangles.Get());
 }

@@ -10,7 +10,7 @@ public:
         engine::Owned<engine::GpuBuffer> vertices;  // faces: CompactVertex; edges: EdgeSegment
         engine::Owned<engine::GpuBuffer> normals;   // faces
         engine::Owned<engine::GpuBuffer> Qs;        // edges: colour and animation, two a word
-        engine::Owned<engine::GpuBuffer> texcoords; // faces: Vector3x2
+        engine::Owned<engine::GpuBuffer> texcoords; // faces: Vector3x2; none: no textures
         engine::Owned<engine::GpuBuffer> triangles; // faces: indices, then border bytes
     };
     const Buffers& Shown() const { return shown; }
@@ -24,6 +24,7 @@ public:
     std::vector<int> moving;   // those of these parts in which something moves
 
     void AllocateVertices(int capacity) override;
+    void AllocateTexCoords(int capacity) override;
     void AllocateTriangles(int capacity) override;
     void AllocateEdges(int capacity) override;
     bool HasMemory() override;

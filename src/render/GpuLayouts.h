@@ -57,9 +57,6 @@ constexpr int NOANIMATION_NO_CAST_SHADOWS = 1;
 constexpr int ANIMATION_MIN = 2, ANIMATION_MAX = 127;
 
 // ── Texture coordinates: the mesh's vertex buffer, channels 0 (front) and 1 (back) ──
-struct UV {
-    float u = 0, v = 0;
-};
 struct Vector3x2 {
     engine::Vector3 front_uvq{0}, back_uvq{0};
 };

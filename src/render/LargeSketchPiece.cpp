@@ -51,8 +51,9 @@ std::vector<LargeSketchPiece> ExtractAllMeshInformation(const MeshInfo& mesh,
         LargeSketchPiece& piece = pieces[place->second];
         auto vertex = [&](int v) {
             return piece.Vertex(front ? v : ~v, [&] {
+                const Vector3x2 uvqs = faces.GetTexCoords(v);
                 return std::tuple(faces.GetVertexPos(v), front ? normals[v] : -normals[v],
-                                  front ? faces.GetFrontUVQ(v) : faces.GetBackUVQ(v));
+                                  front ? uvqs.front_uvq : uvqs.back_uvq);
             });
         };
         int a = vertex(t.v1), b = vertex(t.v2), c = vertex(t.v3);

@@ -15,6 +15,8 @@ void UploadJob::Run(IMeshBuffers& buffers) const
     switch (kind) {
     case Kind::AllocateVertices:
         return buffers.AllocateVertices(count);
+    case Kind::AllocateTexCoords:
+        return buffers.AllocateTexCoords(count);
     case Kind::AllocateTriangles:
         return buffers.AllocateTriangles(count);
     case Kind::AllocateEdges:

@@ -40,6 +40,7 @@ public:
     virtual ~IMeshBuffers() = default;
     // Room for so many, empty. What was there is drawn until Show; writes go to the new ones.
     virtual void AllocateVertices(int capacity) = 0;
+    virtual void AllocateTexCoords(int capacity) = 0; // until vertices are allocated again
     virtual void AllocateTriangles(int capacity) = 0;
     virtual void AllocateEdges(int capacity) = 0;
     virtual bool HasMemory() = 0; // false: writes would have to wait for that of new buffers
@@ -50,7 +51,15 @@ public:
 };
 
 struct UploadJob {
-    enum class Kind { AllocateVertices, AllocateTriangles, AllocateEdges, Write, Triangles, Edges };
+    enum class Kind {
+        AllocateVertices,
+        AllocateTexCoords,
+        AllocateTriangles,
+        AllocateEdges,
+        Write,
+        Triangles,
+        Edges
+    };
     Kind kind = Kind::Write;
     int count = 0;             // Allocate…
     std::vector<MeshRun> runs; // Triangles, Edges

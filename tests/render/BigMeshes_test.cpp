@@ -21,6 +21,8 @@ std::shared_ptr<HSMaterial> Plain(Color color, unsigned flags = 0)
 struct SquareFeed { // feeds squares of 1 m, edges all visible
     std::shared_ptr<HSMaterial> front = Plain({1, 1, 1, 1});
     std::shared_ptr<HSMaterial> back = Plain({0.6431f, 0.698f, 0.7333f, 1});
+    const std::shared_ptr<HSMaterial> textured = std::make_shared<HSMaterial>(
+        Color(1, 1, 1, 1), 0, std::make_shared<HSTexture>(Ref<Texture>(), Vector2(1), false));
     BigMeshes meshes;
 
     DrawnName Add(Vector3 corner = Vector3(0), bool with_edges = true)
@@ -60,11 +62,7 @@ TEST(BigMeshes, PacksTheFirstSquareAsItsShadersReadIt)
         EXPECT_EQ(gpu.normals[i], 0x7E000080u);
     }
     EXPECT_THAT(words, ElementsAre(0x00D00C00, 0x00D00000, 0x00D00200, 0x00D00000));
-    const Vector3 UVQ[] = {{0, 0, 1}, {0, -1, 1}, {-1, -1, 1}, {-1, 0, 1}};
-    for (int i = 0; i < 4; ++i) {
-        EXPECT_EQ(gpu.texcoords[i].front_uvq, UVQ[i]);
-        EXPECT_EQ(gpu.texcoords[i].back_uvq, UVQ[i]);
-    }
+    EXPECT_TRUE(gpu.texcoords.empty()) << "without textures";
     EXPECT_THAT(std::span(gpu.index_words).first(6), ElementsAre(0, 2, 1, 3, 2, 0));
     EXPECT_EQ(gpu.triangle_count, 2);
     EXPECT_EQ(gpu.Border(0), 0x3C);
@@ -77,6 +75,25 @@ TEST(BigMeshes, PacksTheFirstSquareAsItsShadersReadIt)
     EXPECT_EQ(pairs[0].color_or_tex2, 0xFF7F725F);
     EXPECT_EQ(pairs[0].rough_metal1, 0x0001FF00u);
     EXPECT_EQ(pairs[0].rough_metal2, 0x0000FF00u);
+}
+
+TEST(BigMeshes, TheFirstTextureInAMeshBringsCoordinates)
+{
+    SquareFeed feed;
+    feed.Add();
+    ReplayedBuffers gpu;
+    feed.meshes.Th_Flush();
+    gpu.Flush(feed.Faces());
+    feed.back = feed.textured;
+    feed.Add();
+    feed.meshes.Th_Flush();
+    gpu.Flush(feed.Faces());
+    ASSERT_EQ(gpu.texcoords.size(), gpu.vertices.size());
+    const Vector3 UVQ[] = {{0, 0, 1}, {0, -1, 1}, {-1, -1, 1}, {-1, 0, 1}};
+    for (int i = 0; i < 4; ++i) {
+        EXPECT_EQ(gpu.texcoords[4 + i].front_uvq, UVQ[i]);
+        EXPECT_EQ(gpu.texcoords[4 + i].back_uvq, UVQ[i]);
+    }
 }
 
 // ── Against a plain list ──
@@ -98,10 +115,12 @@ TEST(BigMeshes, DrawsWhatAPlainListSaysAfterRandomChanges)
     std::vector<PlainFace> faces;
     ReplayedBuffers gpu;
     int next_number = 1;
+    auto is_textured = [](int number) { return number / 700 % 3 == 1; }; // whole pages aren't
 
     auto add = [&] {
         int corners = below(200) == 0 ? 3000 : 3 + below(4), number = next_number++;
-        meshes.Th_StartAddFace({0, 1, 0}, feed.front, feed.back, 0, 3);
+        meshes.Th_StartAddFace({0, 1, 0}, is_textured(number) ? feed.textured : feed.front,
+                               feed.back, 0, 3);
         std::vector<int> fan;
         for (int i = 0; i < corners; ++i) {
             meshes.Th_AddVertex(Vector3(number, i, 0), {0, 1, 0});
@@ -130,8 +149,11 @@ TEST(BigMeshes, DrawsWhatAPlainListSaysAfterRandomChanges)
             Vector3 a = gpu.vertices.at(t.v1).pos, b = gpu.vertices.at(t.v2).pos;
             ASSERT_EQ(a.x, b.x);
             ASSERT_EQ(a.x, gpu.vertices.at(t.v3).pos.x);
-            for (int corner : {t.v1, t.v2, t.v3})
+            for (int corner : {t.v1, t.v2, t.v3}) {
                 ASSERT_TRUE(run->bounds.Contains(gpu.vertices.at(corner).pos));
+                if (is_textured(int(a.x)))
+                    ASSERT_EQ(gpu.texcoords.at(corner).front_uvq, Vector3(0, -a.x, 1));
+            }
             ++drawn[int(a.x)];
             animation[int(a.x)] = gpu.normals.at(t.v1) >> 9 & 127;
             ASSERT_TRUE(run->moves || animation[int(a.x)] < ANIMATION_MIN);

@@ -48,8 +48,9 @@ public:
         vertex_capacity = capacity;
         vertices.assign(capacity, {});
         normals.assign(capacity, 0);
-        texcoords.assign(capacity, {});
+        texcoords.clear();
     }
+    void AllocateTexCoords(int capacity) override { texcoords.assign(capacity, {}); }
     void AllocateTriangles(int capacity) override
     {
         triangle_capacity = capacity;

@@ -86,8 +86,8 @@ void Mesh::UseBuffers(Ref<GpuBuffer> vertices, std::vector<int> floats, Ref<GpuB
     }
     if (floats.size() > 2)
         throw std::invalid_argument("a mesh has at most 2 texture coordinates");
-    if (sum * 4 != vertices->Stride())
-        throw std::invalid_argument("the vertices have " + std::to_string(vertices->Stride()) +
+    if (const int stride = vertices.Id() ? vertices->Stride() : 0; sum * 4 != stride)
+        throw std::invalid_argument("the vertices have " + std::to_string(stride) +
                                     " bytes, the texture coordinates " + std::to_string(sum * 4));
     if (indices->Stride() != 2 && indices->Stride() != 4)
         throw std::invalid_argument("indices have 2 or 4 bytes");
@@ -212,18 +212,23 @@ bool PrepareMesh(Mesh& mesh)
         glGenVertexArrays(1, &store.vao);
     glBindVertexArray(store.vao);
     const bool outside = store.outside_indices.Id() != 0;
-    if (outside && (!store.outside_indices || !store.outside_vertices))
+    const bool no_vertices = store.floats.empty();
+    if (outside && (!store.outside_indices || (!store.outside_vertices && !no_vertices)))
         return false; // the draw outlived its buffers
     if (!store.stale_vertices && !store.stale_indices)
         return true;
 
     if (outside) {
-        BufferStore& vertices = GpuAccess::Store(*store.outside_vertices);
         BufferStore& indices = GpuAccess::Store(*store.outside_indices);
-        vertices.Allocate();
         indices.Allocate();
-        glBindBuffer(GL_ARRAY_BUFFER, vertices.name);
         glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, indices.name);
+        for (GLuint location : {3, 4})
+            glDisableVertexAttribArray(location);
+        if (!no_vertices) {
+            BufferStore& vertices = GpuAccess::Store(*store.outside_vertices);
+            vertices.Allocate();
+            glBindBuffer(GL_ARRAY_BUFFER, vertices.name);
+        }
         size_t offset = 0;
         for (size_t i = 0; i < store.floats.size(); i++) {
             Attribute(GLuint(3 + i), store.floats[i], GL_FLOAT, store.outside_vertices->Stride(),

@@ -46,7 +46,8 @@ public:
     void ComputeBounds();
     void ComputeNormals(); // smooth: each vertex gets the mean of its triangles, by their area
     // Instead of the lists: texture coordinates 0, 1, … of 1 to 4 floats each, indices of 2 or 4
-    // bytes. The mesh then has one sub-mesh of triangles; `bounds` must be set by hand.
+    // bytes. The mesh then has one sub-mesh of triangles; `bounds` must be set by hand. Without
+    // texture coordinates there are no vertices: the shader makes them from their numbers.
     void UseBuffers(Ref<GpuBuffer> vertices, std::vector<int> floats, Ref<GpuBuffer> indices);
     void SetRange(int first_index, int index_count); // what sub-mesh 0 draws of them
 
