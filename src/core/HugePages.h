@@ -16,3 +16,18 @@ void ReserveLarge(std::vector<T>& list, size_t count)
     list.reserve(count);
     UseHugePages(list.data() + list.size(), (list.capacity() - list.size()) * sizeof(T));
 }
+
+// Whole ones, side by side. They hold anything. Any thread.
+constexpr size_t HUGE_PAGE = 2 << 20;
+void* TakeHugePages(size_t count); // throws std::bad_alloc
+void ReturnHugePages(void* pages, size_t count) noexcept;
+
+// The system clears each page before it gives it, which is most of what new memory costs. While one
+// of these lives, pages that come back stay with the program, for those who ask next.
+class KeepHugePages {
+public:
+    KeepHugePages();
+    ~KeepHugePages();
+    KeepHugePages(const KeepHugePages&) = delete;
+    KeepHugePages& operator=(const KeepHugePages&) = delete;
+};

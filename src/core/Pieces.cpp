@@ -5,8 +5,6 @@
 #include <cstdlib>
 #include <new>
 
-#include <sys/mman.h>
-
 #include "core/HugePages.h"
 
 thread_local constinit bool Pieces::in_use = false;
@@ -27,7 +25,7 @@ void Pieces::Free(void* memory) noexcept
 
 namespace {
 
-constexpr size_t SIZE = 2 << 20, ALIGNMENT = 16;
+constexpr size_t SIZE = HUGE_PAGE, ALIGNMENT = 16;
 
 // At the beginning of a piece.
 struct alignas(ALIGNMENT) Piece {
@@ -40,23 +38,7 @@ constexpr int64_t FULL = SIZE / ALIGNMENT;
 void Remove(Piece* piece, int64_t things)
 {
     if (piece->things.fetch_sub(things, std::memory_order_acq_rel) == things)
-        munmap(piece, SIZE);
-}
-
-Piece* NewPiece()
-{
-    // Twice the size holds an aligned piece; the rest goes back untouched.
-    void* const room =
-        mmap(nullptr, 2 * SIZE, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
-    if (room == MAP_FAILED)
-        throw std::bad_alloc();
-    auto* const begin = static_cast<std::byte*>(room);
-    const size_t before = -reinterpret_cast<uintptr_t>(begin) % SIZE;
-    if (before)
-        munmap(begin, before);
-    munmap(begin + before + SIZE, SIZE - before);
-    UseHugePages(begin + before, SIZE);
-    return new (begin + before) Piece{FULL};
+        ReturnHugePages(piece, 1);
 }
 
 // The piece that a thread fills.
@@ -82,7 +64,7 @@ void* Pieces::Allocate(size_t bytes)
     Filling& to = filling;
     if (bytes > SIZE - to.used) {
         to.Leave();
-        to.piece = NewPiece();
+        to.piece = new (TakeHugePages(1)) Piece{FULL};
         to.used = sizeof(Piece);
         to.things = 0;
     }
