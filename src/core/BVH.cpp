@@ -218,8 +218,8 @@ void BVH::Pair(const Child& sibling, const Child& subtree)
     retired.Collect();
 }
 
-// Half of the leaves on either side of each split, so it is no deeper than the logarithm of their
-// number.
+// Split in the middle of their longest extent, which takes one look at each leaf. Where that leaves
+// most of them on one side, half go to either, so that no branch gets long.
 BVH::Child BVH::Balanced(std::span<Centered> leaves)
 {
     if (leaves.size() == 1)
@@ -229,13 +229,21 @@ BVH::Child BVH::Balanced(std::span<Centered> leaves)
         centers.Add(leaf.center);
     const engine::Vector3 size = centers.GetBBox().max - centers.GetBBox().min;
     const int axis = size.x >= size.y && size.x >= size.z ? 0 : size.y >= size.z ? 1 : 2;
-    const size_t half = leaves.size() / 2;
-    std::nth_element(leaves.begin(), leaves.begin() + half, leaves.end(),
-                     [axis](const Centered& a, const Centered& b) {
-                         return a.center[axis] != b.center[axis] ? a.center[axis] < b.center[axis]
-                                                                 : a.order < b.order;
-                     });
-    const Child left = Balanced(leaves.first(half)), right = Balanced(leaves.subspan(half));
+    const float middle = centers.GetBBox().min[axis] + size[axis] / 2;
+    const auto second =
+        std::partition(leaves.begin(), leaves.end(),
+                       [=](const Centered& leaf) { return leaf.center[axis] < middle; });
+    size_t split = second - leaves.begin();
+    if (std::min(split, leaves.size() - split) < leaves.size() / 3) {
+        split = leaves.size() / 2;
+        std::nth_element(leaves.begin(), leaves.begin() + split, leaves.end(),
+                         [axis](const Centered& a, const Centered& b) {
+                             return a.center[axis] != b.center[axis]
+                                        ? a.center[axis] < b.center[axis]
+                                        : a.order < b.order;
+                         });
+    }
+    const Child left = Balanced(leaves.first(split)), right = Balanced(leaves.subspan(split));
     return BVHNode::New(left, right)->AsChild();
 }
 

@@ -38,7 +38,6 @@ void SourceEdges::Index()
         }
     }
     count = kept;
-    in_face = std::vector<std::atomic<bool>>(count);
 }
 
 const SourceEdges::Place* SourceEdges::Find(int64_t id) const

@@ -17,6 +17,7 @@ public:
         size_t rawpos;
         int id;
         bool may_stand_alone;
+        bool in_face = false; // atomic while faces are read
     };
 
     // So many places, in the order of the stream. Each is set once, by any thread; none: it is left
@@ -34,13 +35,13 @@ public:
     const Place* Find(int64_t id) const; // null when missing
     void UseInFace(const Place& edge)
     {
-        in_face[&edge - edges.get()].store(true, std::memory_order_relaxed);
+        std::atomic_ref(edges[&edge - edges.get()].in_face).store(true, std::memory_order_relaxed);
     }
     template <class F>
     void ForEachAlone(F see) const
     {
         for (size_t i = 0; i < count; i++)
-            if (edges[i].may_stand_alone && !in_face[i])
+            if (edges[i].may_stand_alone && !edges[i].in_face)
                 see(edges[i]);
     }
 
@@ -49,7 +50,6 @@ private:
 
     std::unique_ptr<Place[]> edges; // not cleared, for there are millions
     size_t count = 0;
-    std::vector<std::atomic<bool>> in_face; // by place in `edges`
     int64_t first_id = 0;
     std::vector<int> table; // place in `edges` + 1, by id - first_id
     std::unordered_map<int64_t, int> scattered;

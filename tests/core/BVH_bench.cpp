@@ -102,6 +102,28 @@ void Insert(benchmark::State& state, Order order)
     }
 }
 
+void InsertAtOnce(benchmark::State& state, Order order)
+{
+    const int count = static_cast<int>(state.range(0));
+    const auto leaves = Leaves(count, order);
+    for (auto _ : state) {
+        auto tree = std::make_unique<BVH>();
+        BVH::ObjectsAdder(*tree).AddObjects(count, [&](int i) { return leaves[i]; });
+        state.PauseTiming();
+        state.counters["height"] = tree->Height();
+        constexpr int SEARCHES = 100'000;
+        std::mt19937 random(2);
+        const auto start = std::chrono::steady_clock::now();
+        for (int i = 0; i < SEARCHES; ++i)
+            Search(*tree, leaves[random() % count]->bbox().Center() + 0.01f);
+        const std::chrono::duration<double, std::nano> all =
+            std::chrono::steady_clock::now() - start;
+        state.counters["ns a search"] = all.count() / SEARCHES;
+        tree.reset();
+        state.ResumeTiming();
+    }
+}
+
 double ProcessorSeconds()
 { // of the calling thread
     timespec used{};
@@ -169,4 +191,6 @@ BENCHMARK_CAPTURE(Insert, at_one_place, ONE_PLACE)
     ->RangeMultiplier(10)
     ->Range(10000, 1000000)
     ->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(InsertAtOnce, random, RANDOM)->Arg(1000000)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(InsertAtOnce, as_a_wall, WALL)->Arg(1000000)->Unit(benchmark::kMillisecond);
 BENCHMARK(SearchWhileItChanges)->Arg(1)->Arg(7)->Iterations(1)->Repetitions(3)->UseRealTime();
