@@ -167,7 +167,7 @@ std::optional<SourceEdges::Place> EntityReader::PlaceOf(const QEntity& edge, siz
 {
     constexpr int NOT_ALONE = QEntity::FL_NOT_STANDALONE | QEntity::FL_EDGE_HIDDEN;
     if (ReadEdge(edge).IsFinite())
-        return SourceEdges::Place{rawpos, edge.id, !(edge.flags & NOT_ALONE)};
+        return SourceEdges::Place{rawpos, edge.id, !(edge.flags & NOT_ALONE), false};
     WarnSkipped("Edge", edge.id, "its coordinates aren't finite");
     return std::nullopt;
 }

@@ -17,7 +17,7 @@ public:
         size_t rawpos;
         int id;
         bool may_stand_alone;
-        bool in_face = false; // atomic while faces are read
+        bool in_face; // atomic while faces are read
     };
 
     // So many places, in the order of the stream. Each is set once, by any thread; none: it is left
@@ -25,7 +25,7 @@ public:
     void Resize(size_t new_count);
     void Set(size_t i, const std::optional<Place>& edge)
     {
-        edges[i] = edge.value_or(Place{LEFT_OUT, 0, false});
+        edges[i] = edge.value_or(Place{LEFT_OUT, 0, false, false});
     }
     // After that. Of edges with the same id the last one counts, at the place of the first.
     void Index();

@@ -279,6 +279,7 @@ static void WorkOfLoadingSquares(benchmark::State& state)
             }
     }
     const RawBytes grid = Grid(side * side);
+    double all_reading = 0, all_loading = 0;
     for (auto _ : state) {
         auto work_of_others = [] {
             rusage used{};
@@ -304,8 +305,9 @@ static void WorkOfLoadingSquares(benchmark::State& state)
         const auto wait = headset.Load({{0, grid}}, FEW_FRAMES);
         const double loading = headset.Work() - start - frame * wait.frames;
         state.SetIterationTime(loading);
-        state.counters["reading ms"] = reading * 1000;
-        state.counters["in readings"] = loading / reading;
+        all_reading += reading;
+        all_loading += loading;
+        state.counters["in readings"] = all_loading / all_reading;
     }
     std::filesystem::remove(file);
 }
