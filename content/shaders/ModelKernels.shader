@@ -60,27 +60,24 @@ layout(local_size_x = 64) in;
 layout(std140) uniform CBufZozeRevezu { vec4 shared_table[826]; };
 const int ANIM_INVERSES = 442;
 layout(std140) uniform CBuf_MLocalCameraPos { vec4 eye[128]; };
-struct Candidate {
-    float x, y, z, alpha;
-    float to_x, to_y, to_z, beta; // from its first end to its second
-    uint look;
-};
-buffer MEdgeVertices { Candidate candidates[]; };
+uniform usamplerBuffer MEdgeVertices;
 buffer RWMArgsIndices { uint arguments[]; };
 buffer RWMSelectedProfiles { uint selected[]; };
-uniform int MAlwaysDrawn, MDrawnAtOnce; // edges
+uniform int MEdgesBefore, MDrawBits; // a draw has 1 << MDrawBits edges: to divide takes long
 
 void main()
 {
     int i = int(e_thread);
     if (i >= MStop)
         return;
-    Candidate c = candidates[i];
-    vec3 v1 = vec3(c.x, c.y, c.z), e = vec3(c.to_x, c.to_y, c.to_z);
+    uvec4 a = texelFetch(MEdgeVertices, 3 * i), b = texelFetch(MEdgeVertices, 3 * i + 1);
+    uvec4 c = texelFetch(MEdgeVertices, 3 * i + 2);
+    vec3 v1 = uintBitsToFloat(a.xyz), e = uintBitsToFloat(uvec3(b.yz, c.x));
+    float alpha = uintBitsToFloat(b.x), beta = uintBitsToFloat(c.y);
 
     // Edges that are animated are stored at rest, so the eye goes where it is from there.
     vec3 seen_from = eye[0].xyz;
-    uint animation = c.look >> 8 & 255u;
+    uint animation = c.z >> 8 & 255u;
     if (animation > 1u) {
         int at = ANIM_INVERSES + 3 * int(animation);
         vec4 one = vec4(seen_from, 1.0);
@@ -94,19 +91,19 @@ void main()
         seen = (to_eye - e * (to_eye.y / e.y)).zx;
     else
         seen = (to_eye - e * (to_eye.z / e.z)).xy;
-    if (!(abs(seen.y + c.alpha * seen.x) - c.beta * abs(seen.x - c.alpha * seen.y) > 0.0))
+    if (!(abs(seen.y + alpha * seen.x) - beta * abs(seen.x - alpha * seen.y) > 0.0))
         return;
 
-    int draw = (MAlwaysDrawn + i) / MDrawnAtOnce;
-    uint at = (uint(draw * MDrawnAtOnce) + atomicAdd(arguments[5 * draw], 8u) / 8u) * 7u;
+    int draw = MEdgesBefore + i >> MDrawBits;
+    uint at = (uint(draw << MDrawBits) + atomicAdd(arguments[5 * draw], 8u) / 8u) * 7u;
     vec3 v2 = v1 + e;
-    selected[at] = floatBitsToUint(v1.x);
-    selected[at + 1u] = floatBitsToUint(v1.y);
-    selected[at + 2u] = floatBitsToUint(v1.z);
+    selected[at] = a.x;
+    selected[at + 1u] = a.y;
+    selected[at + 2u] = a.z;
     selected[at + 3u] = floatBitsToUint(v2.x);
     selected[at + 4u] = floatBitsToUint(v2.y);
     selected[at + 5u] = floatBitsToUint(v2.z);
-    selected[at + 6u] = c.look;
+    selected[at + 6u] = c.z;
 }
 
 kernel DivideCountBy4

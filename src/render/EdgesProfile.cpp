@@ -1,5 +1,7 @@
 #include "render/EdgesProfile.h"
 
+#include <bit>
+
 #include "engine/frame/Log.h"
 #include "engine/gpu/Camera.h"
 #include "geometry/EdgeStyle.h"
@@ -8,18 +10,17 @@ using namespace engine;
 
 namespace {
 
-template <class T>
-constexpr int MOST = (128 << 20) / sizeof(T); // a kernel reaches no more
+constexpr int MOST_SELECTED = (128 << 20) / sizeof(ProfileEdge); // a kernel writes to no more
 
 struct DrawArguments {
     uint32_t vertices = 0, instances = 1, zeros[3] = {};
 };
 
-// So many edges lie in what a draw's shader reaches, seven texels each; where the next draw's begin
-// is a multiple of 256 bytes. Usually all.
-int DrawnAtOnce()
+// So many edges of a buffer are reached by one draw or run of a kernel: usually all. A power of 2,
+// so that those of the next one begin where a range may.
+int AtOnce(int texels_each)
 {
-    return std::min(Gpu().max_buffer_texels / 7, MOST<ProfileEdge>) & ~63;
+    return int(std::bit_floor(unsigned(Gpu().max_buffer_texels / texels_each)));
 }
 
 // Brings the first `count` elements up to date, in a buffer with room for `room`. Buffers grow by a
@@ -33,7 +34,7 @@ void Send(DenseList<T>& list, int count, Owned<GpuBuffer>& buffer, int room)
         return;
     }
     if (!buffer.Get() || buffer->Count() < room) {
-        buffer = Owned<GpuBuffer>(GpuBuffer::Create(std::min((room + 128) / 4 * 5, MOST<T>),
+        buffer = Owned<GpuBuffer>(GpuBuffer::Create(std::min((room + 128) / 4 * 5, MOST_SELECTED),
                                                     sizeof(T), STORAGE | UNCLEARED));
         list.ChangeAll();
     }
@@ -49,8 +50,8 @@ void Send(DenseList<T>& list, int count, Owned<GpuBuffer>& buffer, int room)
 EdgesProfile::EdgesProfile(Ref<ComputeProgram> program)
     : program(program), init_kernel(program->FindKernel("SetLocalCameraPos")),
       select_kernel(program->FindKernel("SelectProfileEdges")),
-      divide_kernel(program->FindKernel("DivideCountBy4")), drawn_at_once(DrawnAtOnce()),
-      cb_edges_indirectargs(GpuBuffer::Create(MOST<ProfileEdge> / drawn_at_once + 1,
+      divide_kernel(program->FindKernel("DivideCountBy4")), drawn_at_once(AtOnce(7)),
+      cb_edges_indirectargs(GpuBuffer::Create(MOST_SELECTED / drawn_at_once + 1,
                                               sizeof(DrawArguments), INDIRECT | STORAGE)),
       cb_local_camera_pos(GpuBuffer::Create(128, 16, CONSTANT | STORAGE))
 {
@@ -59,9 +60,8 @@ EdgesProfile::EdgesProfile(Ref<ComputeProgram> program)
 bool EdgesProfile::RefreshNow(DenseList<ProfileEdge>& always,
                               DenseList<ProfileCandidate>& candidates)
 {
-    static_edges_total = std::min(always.Items().Count(), MOST<ProfileEdge>);
-    dynamic_edges_total = std::min({candidates.Items().Count(), MOST<ProfileCandidate>,
-                                    MOST<ProfileEdge> - static_edges_total});
+    static_edges_total = std::min(always.Items().Count(), MOST_SELECTED);
+    dynamic_edges_total = std::min(candidates.Items().Count(), MOST_SELECTED - static_edges_total);
     if (static_edges_total < always.Items().Count() ||
         dynamic_edges_total < candidates.Items().Count())
         if (!std::exchange(warned, true))
@@ -77,7 +77,7 @@ void EdgesProfile::Render(CommandBuffer& commands, Ref<Material> material, unsig
     static const Prop ARGUMENTS{"RWMArgsIndices"}, SELECTED{"RWMSelectedProfiles"};
     static const Prop WORLD_TO_LOCAL{"MWorldToLocalMatrix"}, CAMERA_WRITTEN{"RWMLocalCameraPos"};
     static const Prop CAMERA_READ{"CBuf_MLocalCameraPos"}, VERTICES{"MEdgeVertices"};
-    static const Prop STOP{"MStop"}, ALWAYS{"MAlwaysDrawn"}, AT_ONCE{"MDrawnAtOnce"};
+    static const Prop STOP{"MStop"}, BEFORE{"MEdgesBefore"}, DRAW_BITS{"MDrawBits"};
     static const Prop WITH_FADEOUT{"H_WITH_FADEOUT"};
 
     std::vector<DrawArguments> draws;
@@ -93,12 +93,16 @@ void EdgesProfile::Render(CommandBuffer& commands, Ref<Material> material, unsig
         commands.Dispatch(program, init_kernel, 1);
         program->SetConstants(CAMERA_READ, cb_local_camera_pos.Get(), 0, 2048);
         program->Set(SELECTED, cb_selected.Get());
-        program->Set(VERTICES, cb_candidates.Get());
-        program->Set(STOP, dynamic_edges_total);
-        program->Set(ALWAYS, static_edges_total);
-        program->Set(AT_ONCE, drawn_at_once);
-        int width = program->GroupWidth(select_kernel);
-        commands.Dispatch(program, select_kernel, (dynamic_edges_total + width - 1) / width);
+        program->Set(DRAW_BITS, std::countr_zero(unsigned(drawn_at_once)));
+        const int width = program->GroupWidth(select_kernel), read_at_once = AtOnce(3);
+        for (int first = 0; first < dynamic_edges_total; first += read_at_once) {
+            const int count = std::min(dynamic_edges_total - first, read_at_once);
+            program->Set(VERTICES,
+                         BufferRange{cb_candidates.Get(), first * int(sizeof(ProfileCandidate))});
+            program->Set(STOP, count);
+            program->Set(BEFORE, static_edges_total + first);
+            commands.Dispatch(program, select_kernel, (count + width - 1) / width);
+        }
     }
     auto draw = [&](int pass) {
         for (int i = 0; i < int(draws.size()); ++i) {
