@@ -119,7 +119,7 @@ void GpuBuffer::Write(const void* source, int first, int count)
         glBufferSubData(GL_COPY_WRITE_BUFFER, int64_t{first} * stride, bytes, source);
     }
     gl::TheCounters().uploaded += bytes;
-    gl::Check("writing to a buffer", name);
+    gl::CheckDraw("writing to a buffer", name);
 }
 
 void GpuBuffer::Read(void* target, int first, int count)

@@ -32,9 +32,10 @@ private:
 };
 // After calls of the library: throws OutOfGpuMemory, and logs every other error.
 void Check(const char* what, const std::string& name = {}, const std::string& part = {});
-// The same while a picture is drawn, which goes on: logs that, too. Some drivers can't work beside
-// the program when it asks after each draw, so a release asks once a frame alone.
-void CheckDraw(const char* what, const std::string& name, const std::string& part = {});
+// The same for what each frame does, which takes no new memory and goes on: logs that, too. Some
+// drivers can't work beside the program when it asks each time, so a release asks once a frame
+// alone.
+void CheckDraw(const char* what, const std::string& name = {}, const std::string& part = {});
 void CheckFrame();
 
 // Depth runs from 1 at the near plane to 0 far away, in floats: these are dense near 0, where the

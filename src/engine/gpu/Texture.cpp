@@ -111,7 +111,10 @@ void Upload(TextureStore& store, const Image& image, bool mipmaps, bool srgb)
     if (levels > 1)
         glGenerateMipmap(GL_TEXTURE_2D);
     gl::TheCounters().uploaded += image.pixels.size();
-    gl::Check("uploading a texture");
+    if (same)
+        gl::CheckDraw("uploading a texture");
+    else
+        gl::Check("uploading a new texture");
 }
 
 Ref<Texture> OnePixel(const char* name, uint8_t value)
@@ -364,12 +367,12 @@ void TextureStore::MakeReadable()
         glBindFramebuffer(GL_DRAW_FRAMEBUFFER, draw);
         glBindFramebuffer(GL_READ_FRAMEBUFFER, read);
         glDeleteFramebuffers(1, &into);
-        gl::Check("resolving the samples of a render texture");
+        gl::CheckDraw("resolving the samples of a render texture");
     }
     if (std::exchange(must_rebuild_mipmaps, false)) {
         glBindTexture(GL_TEXTURE_2D, name);
         glGenerateMipmap(GL_TEXTURE_2D);
-        gl::Check("rebuilding the mipmaps of a render texture");
+        gl::CheckDraw("rebuilding the mipmaps of a render texture");
     }
 }
 
