@@ -43,9 +43,12 @@ constinit struct {
     std::mutex lock;
     int keepers = 0;
     KeptPage* first = nullptr; // without keepers there are none
+    // Addresses for the next ones. While the system hands out any, no thread gets a page.
+    std::byte* reserved = nullptr;
+    size_t reserved_count = 0;
 } kept;
 
-void* NewPages(size_t count)
+std::byte* NewPages(size_t count)
 {
     // One more holds as many aligned ones; the rest goes back untouched.
     const size_t bytes = count * HUGE_PAGE;
@@ -66,12 +69,17 @@ void* NewPages(size_t count)
 
 void* TakeHugePages(size_t count)
 {
-    if (count == 1) {
-        std::lock_guard hold(kept.lock);
-        if (kept.first)
-            return std::exchange(kept.first, kept.first->next);
+    if (count > 1)
+        return NewPages(count);
+    constexpr size_t AT_ONCE = 64;
+    std::lock_guard hold(kept.lock);
+    if (kept.first)
+        return std::exchange(kept.first, kept.first->next);
+    if (kept.reserved_count == 0) {
+        kept.reserved = NewPages(AT_ONCE);
+        kept.reserved_count = AT_ONCE;
     }
-    return NewPages(count);
+    return kept.reserved + --kept.reserved_count * HUGE_PAGE;
 }
 
 void ReturnHugePages(void* pages, size_t count) noexcept
