@@ -25,7 +25,7 @@ void Pieces::Free(void* memory) noexcept
 
 namespace {
 
-constexpr size_t SIZE = HUGE_PAGE, ALIGNMENT = 16;
+constexpr size_t SIZE = HUGE_PAGE, ALIGNMENT = 8;
 
 // At the beginning of a piece.
 struct alignas(ALIGNMENT) Piece {

@@ -45,11 +45,11 @@ public:
     template <class T>
     static std::unique_ptr<T, Deleter> MakeLarge()
     {
-        static_assert(alignof(T) <= 16 && sizeof(T) <= 1 << 20);
+        static_assert(alignof(T) <= 8 && sizeof(T) <= 1 << 20);
         return std::unique_ptr<T, Deleter>(new (Allocate(sizeof(T))) T());
     }
 
-    // For other things of up to 16 bytes' alignment. Ask first.
+    // For other things of up to 8 bytes' alignment. Ask first.
     static constexpr size_t LARGEST = 64 << 10;
     static bool Take(size_t bytes) { return in_use && bytes <= LARGEST; }
     static void* Allocate(size_t bytes);
@@ -66,7 +66,7 @@ private:
         }
         T* allocate(size_t count)
         {
-            static_assert(alignof(T) <= 16 && sizeof(T) <= LARGEST);
+            static_assert(alignof(T) <= 8 && sizeof(T) <= LARGEST);
             return static_cast<T*>(Allocate(count * sizeof(T)));
         }
         void deallocate(T* memory, size_t) noexcept { Free(memory); }

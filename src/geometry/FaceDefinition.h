@@ -109,6 +109,7 @@ public:
         Vector3d v1, v2, v3; // v2 is the corner
     };
 
+    uint8_t hs_face_zshift = 0; // depth offset in the renderer; 0: the placed group's
     Loop loop;
     std::vector<Loop> holes;
     AffineSpace::Plane plane;         // n·p + d = 0, the normal on the front side
@@ -119,7 +120,6 @@ public:
     std::unique_ptr<CustomMesh> custom_mesh;
     // Renewed whenever the corners move in place: whoever caches what it made of them asks for it.
     IdentityToken shape = IdentityToken::New();
-    uint8_t hs_face_zshift = 0; // depth offset in the renderer; 0: the placed group's
 
     FaceDefinition(int entity_id, Loop loop, std::vector<Loop> holes, AffineSpace::Plane plane,
                    std::shared_ptr<SourceMaterial> mat1, std::shared_ptr<SourceMaterial> mat2);

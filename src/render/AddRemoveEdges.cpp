@@ -124,12 +124,11 @@ void AddRemoveEdges::Done()
 
 void AddRemoveEdges::Send(PendingUploads::Batch& batch, int first, int count)
 {
-    const auto& source = edges.Items().PageAt(first >> PAGE_SHIFT);
-    const int in_page = first & PAGE_MASK, words = (count + 1) & ~1;
-    std::memcpy(batch.Write(MeshBuffer::Vertices, first * sizeof(Edge), count * sizeof(Edge)),
-                &source.Column<0>()[in_page], count * sizeof(Edge));
-    std::memcpy(batch.Write(MeshBuffer::EdgeWords, size_t(first) * 2, words * 2),
-                &source.Column<1>()[in_page], words * 2);
+    const int page = first >> PAGE_SHIFT, in_page = first & PAGE_MASK, words = (count + 1) & ~1;
+    batch.Write(MeshBuffer::Vertices, first * sizeof(Edge), count * sizeof(Edge),
+                edges.Items().Share<0>(page, in_page));
+    batch.Write(MeshBuffer::EdgeWords, size_t(first) * 2, words * 2,
+                edges.Items().Share<1>(page, in_page));
 }
 
 std::vector<MeshRun> AddRemoveEdges::RunsOf(int page) const

@@ -47,15 +47,15 @@ void AddRemoveFaces::SetTexCoords(int i, const Vector3x2& uvqs)
     const int page = i >> PAGE_SHIFT;
     if (!HasTexCoords(page)) {
         texcoords.resize(std::max(int(texcoords.size()), page + 1));
-        texcoords[page] = Pieces::MakeLarge<TexCoordsPage>();
+        texcoords[page] = texcoords[page].New();
     }
-    (*texcoords[page])[i & PAGE_MASK] = uvqs;
+    texcoords[page].Write()[i & PAGE_MASK] = uvqs;
 }
 
 Vector3x2 AddRemoveFaces::GetTexCoords(int i) const
 {
     const int page = i >> PAGE_SHIFT;
-    return HasTexCoords(page) ? (*texcoords[page])[i & PAGE_MASK] : Vector3x2();
+    return HasTexCoords(page) ? texcoords[page].Read()[i & PAGE_MASK] : Vector3x2();
 }
 
 void AddRemoveFaces::MoveTexCoordsLeft(int from, int to, int count)
@@ -425,30 +425,21 @@ bool AddRemoveFaces::CloseGaps(size_t first_gap)
     return true;
 }
 
-template <class T>
-UploadJob AddRemoveFaces::Copy(MeshBuffer buffer, const std::array<T, PAGE_SIZE>& column, int page,
-                               int from) const
+void AddRemoveFaces::SendNormals(PendingUploads::Batch& batch, int page, int from) const
 {
-    const size_t first = size_t(page) * PAGE_SIZE + from;
-    auto job = UploadJob::Write(buffer, first * sizeof(T),
-                                (vertices.CountInPage(page) - from) * sizeof(T));
-    std::memcpy(job.bytes.get(), &column[from], job.size);
-    return job;
+    const size_t first = size_t(page) * PAGE_SIZE + from, count = vertices.CountInPage(page) - from;
+    batch.Write(MeshBuffer::Normals, first * 4, count * 4, vertices.Share<1>(page, from));
 }
 
-UploadJob AddRemoveFaces::NormalsOf(int page, int from) const
+void AddRemoveFaces::SendVertices(PendingUploads::Batch& batch, int page, int from) const
 {
-    return Copy(MeshBuffer::Normals, vertices.PageAt(page).Column<1>(), page, from);
-}
-
-std::vector<UploadJob> AddRemoveFaces::VerticesOf(int page, int from) const
-{
-    std::vector<UploadJob> jobs;
-    jobs.push_back(Copy(MeshBuffer::Vertices, vertices.PageAt(page).Column<0>(), page, from));
-    jobs.push_back(NormalsOf(page, from));
+    const size_t first = size_t(page) * PAGE_SIZE + from, count = vertices.CountInPage(page) - from;
+    constexpr size_t POINT = sizeof(CompactVertex), UVQS = sizeof(Vector3x2);
+    batch.Write(MeshBuffer::Vertices, first * POINT, count * POINT, vertices.Share<0>(page, from));
+    SendNormals(batch, page, from);
     if (HasTexCoords(page))
-        jobs.push_back(Copy(MeshBuffer::TexCoords, *texcoords[page], page, from));
-    return jobs;
+        batch.Write(MeshBuffer::TexCoords, first * UVQS, count * UVQS,
+                    texcoords[page].Share(&texcoords[page].Read()[from]));
 }
 
 void AddRemoveFaces::SendVertexPages(PendingUploads::Batch& batch)
@@ -457,30 +448,29 @@ void AddRemoveFaces::SendVertexPages(PendingUploads::Batch& batch)
     int first_page = gpu_valid_count_v >> PAGE_SHIFT;
     if (gpu_valid_count_v >= vertices.Count())
         first_page = vertices.PageCount();
-    const int count = vertices.PageCount() - first_page;
-    std::vector<std::vector<UploadJob>> pages(count);
+    const int end = vertices.PageCount();
+    for (int page = first_page; page < end; ++page)
+        SendVertices(batch, page, std::max(gpu_valid_count_v - page * PAGE_SIZE, 0));
+    auto renew_box = [&](int page) {
+        page_boxes[page] = BoxOf(page * PAGE_SIZE, page * PAGE_SIZE + vertices.CountInPage(page));
+    };
     constexpr int PART = 16; // pages: of a large model there are hundreds
-    InParallel((count + PART - 1) / PART, [&](int part) {
-        for (int i = part * PART; i < std::min((part + 1) * PART, count); ++i) {
-            const int page = first_page + i, first = page * PAGE_SIZE;
-            pages[i] = VerticesOf(page, std::max(gpu_valid_count_v - first, 0));
-            page_boxes[page] = BoxOf(first, first + vertices.CountInPage(page));
-        }
+    InParallel((end - first_page + PART - 1) / PART, [&](int part) {
+        const int first = first_page + part * PART;
+        for (int page = first; page < std::min(first + PART, end); ++page)
+            renew_box(page);
     });
-    for (auto& page : pages)
-        std::move(page.begin(), page.end(), std::back_inserter(batch.jobs));
     const int first_whole_page = first_page + ((gpu_valid_count_v & PAGE_MASK) != 0);
     invalidate_normals_only.erase(invalidate_normals_only.lower_bound(first_whole_page),
                                   invalidate_normals_only.end());
     for (int page : smaller_lately)
         if (page < first_page && page < vertices.PageCount())
-            page_boxes[page] =
-                BoxOf(page * PAGE_SIZE, page * PAGE_SIZE + vertices.CountInPage(page));
+            renew_box(page);
     smaller_lately.clear();
 
     for (int page : invalidate_normals_only)
         if (page < vertices.PageCount())
-            batch.jobs.push_back(NormalsOf(page));
+            SendNormals(batch, page);
     invalidate_normals_only.clear();
     gpu_valid_count_v = vertices.Count();
 }
@@ -587,21 +577,24 @@ void AddRemoveFaces::SendTrianglePages(PendingUploads::Batch& batch)
 void AddRemoveFaces::SendTriangles(PendingUploads::Batch& batch, int page, Span span)
 {
     const int from = span.from & ~3; // border bytes are written four at a time
-    const auto& source = triangles.PageAt(page);
     const size_t first = size_t(page) * PAGE_SIZE + from, size = (span.to - from) * 12;
-    auto* sent = reinterpret_cast<PackedTriangle*>(
-        batch.Write(MeshBuffer::Triangles, first * sizeof(PackedTriangle), size));
-    std::memcpy(sent, &source.Column<0>()[from], size);
-    // A hidden triangle keeps its place but collapses into a point.
     const std::vector<int>& switches = GetPageSkipping(page);
-    for (size_t i = 0; i + 1 < switches.size(); i += 2) {
-        const int begin = std::max(switches[i], from), end = std::min(switches[i + 1], span.to);
-        const int point = source.Column<0>()[switches[i]].v1;
-        if (begin < end)
-            std::fill(sent + begin - from, sent + end - from, PackedTriangle{point, point, point});
+    if (switches.empty()) {
+        batch.Write(MeshBuffer::Triangles, first * 12, size, triangles.Share<0>(page, from));
+    } else {
+        const auto& source = triangles.PageAt(page).Column<0>();
+        auto* sent =
+            reinterpret_cast<PackedTriangle*>(batch.Write(MeshBuffer::Triangles, first * 12, size));
+        std::memcpy(sent, &source[from], size);
+        // A hidden triangle keeps its place but collapses into a point.
+        for (size_t i = 0; i + 1 < switches.size(); i += 2) {
+            const int begin = std::max(switches[i], from), end = std::min(switches[i + 1], span.to);
+            const int point = source[switches[i]].v1;
+            if (begin < end)
+                std::fill(sent + begin - from, sent + end - from,
+                          PackedTriangle{point, point, point});
+        }
     }
-    const int border_bytes = ((span.to + 3) & ~3) - from;
-    std::memcpy(
-        batch.Write(MeshBuffer::Triangles, size_t(mesh_triangles_total) * 12 + first, border_bytes),
-        &source.Column<1>()[from], border_bytes);
+    batch.Write(MeshBuffer::Triangles, size_t(mesh_triangles_total) * 12 + first,
+                ((span.to + 3) & ~3) - from, triangles.Share<1>(page, from));
 }

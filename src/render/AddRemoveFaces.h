@@ -100,8 +100,7 @@ public:
 private:
     PagedList<CompactVertex, uint32_t> vertices; // with their normals
     // By page of vertices. Most faces have no textures, and pages of them need none.
-    using TexCoordsPage = std::array<Vector3x2, PAGE_SIZE>;
-    std::vector<std::unique_ptr<TexCoordsPage, Pieces::Deleter>> texcoords;
+    std::vector<SharedPage<std::array<Vector3x2, PAGE_SIZE>>> texcoords;
     PagedList<PackedTriangle, uint8_t> triangles;
 
     PagedList<FaceInfo> face_infos; // slot 0 is no face
@@ -153,11 +152,8 @@ private:
     bool HasTexCoords(int page) const { return page < int(texcoords.size()) && texcoords[page]; }
     void MoveTexCoordsLeft(int from, int to, int count);
     // Of a page, from there to its end.
-    template <class T>
-    UploadJob Copy(MeshBuffer buffer, const std::array<T, PAGE_SIZE>& column, int page,
-                   int from) const;
-    UploadJob NormalsOf(int page, int from = 0) const;
-    std::vector<UploadJob> VerticesOf(int page, int from) const; // all about them
+    void SendNormals(PendingUploads::Batch& batch, int page, int from = 0) const;
+    void SendVertices(PendingUploads::Batch& batch, int page, int from) const; // all about them
     void SendVertexPages(PendingUploads::Batch& batch);
     BBoxBuilder BoxOf(int first_vertex, int end) const; // of those that no gap holds
     std::vector<MeshRun> RunsOf(int page) const;        // of triangles

@@ -1,6 +1,6 @@
 #pragma once
-// Parallel columns of elements in pages of 8192. Growing never moves an element, so references into
-// a page stay valid, and a page is what is sent to the GPU at a time.
+// Parallel columns of elements in pages of 8192. A page is what is sent to the GPU at a time.
+// References to elements hold until then: growing never moves one.
 
 #include <algorithm>
 #include <array>
@@ -8,7 +8,7 @@
 #include <tuple>
 #include <vector>
 
-#include "core/Pieces.h"
+#include "render/SharedPage.h"
 
 constexpr int PAGE_SHIFT = 13;
 constexpr int PAGE_SIZE = 1 << PAGE_SHIFT;
@@ -33,20 +33,25 @@ public:
 
     int Count() const { return count; }
     int PageCount() const { return int(pages.size()); }
-    Page& PageAt(int page) { return *pages[page]; }
-    const Page& PageAt(int page) const { return *pages[page]; }
+    const Page& PageAt(int page) const { return pages[page].Read(); }
+    // A column of a page from an element on, as it is now, for any thread.
+    template <int C>
+    std::shared_ptr<const uint8_t> Share(int page, int from) const
+    {
+        return pages[page].Share(&PageAt(page).template Column<C>()[from]);
+    }
     // Elements of that page in use: whole pages, but for the last one.
     int CountInPage(int page) const { return std::clamp(count - page * PAGE_SIZE, 0, PAGE_SIZE); }
 
     template <int C>
     auto& Item(int i)
     {
-        return std::get<C>(pages[i >> PAGE_SHIFT]->columns)[i & PAGE_MASK];
+        return std::get<C>(pages[i >> PAGE_SHIFT].Write().columns)[i & PAGE_MASK];
     }
     template <int C>
     const auto& Item(int i) const
     {
-        return std::get<C>(pages[i >> PAGE_SHIFT]->columns)[i & PAGE_MASK];
+        return std::get<C>(PageAt(i >> PAGE_SHIFT).columns)[i & PAGE_MASK];
     }
 
     // Makes room for one more element and returns its index; the slot keeps what it held. Sets
@@ -55,7 +60,7 @@ public:
     {
         new_page = count == PageCount() * PAGE_SIZE;
         if (new_page)
-            pages.push_back(Pieces::MakeLarge<Page>());
+            pages.push_back(SharedPage<Page>::New());
         return count++;
     }
     int Append()
@@ -87,13 +92,13 @@ public:
 
 private:
     int count = 0;
-    std::vector<std::unique_ptr<Page, Pieces::Deleter>> pages;
+    std::vector<SharedPage<Page>> pages;
 
     template <size_t... C>
     void MoveRun(int from, int to, int length, std::index_sequence<C...>)
     {
-        auto& source = pages[from >> PAGE_SHIFT]->columns;
-        auto& target = pages[to >> PAGE_SHIFT]->columns;
+        auto& target = pages[to >> PAGE_SHIFT].Write().columns; // which may be the same page
+        const auto& source = PageAt(from >> PAGE_SHIFT).columns;
         int first = from & PAGE_MASK, start = to & PAGE_MASK;
         // Towards lower addresses, so a forward copy is right when both lie in one page.
         (std::copy_n(std::get<C>(source).begin() + first, length,

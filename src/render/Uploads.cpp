@@ -1,15 +1,5 @@
 #include "render/Uploads.h"
 
-UploadJob UploadJob::Write(MeshBuffer buffer, size_t first_byte, size_t size)
-{
-    UploadJob job;
-    job.buffer = buffer;
-    job.first_byte = first_byte;
-    job.size = size;
-    job.bytes.reset(static_cast<uint8_t*>(Pieces::Allocate(size)));
-    return job;
-}
-
 void UploadJob::Run(IMeshBuffers& buffers) const
 {
     switch (kind) {
@@ -46,10 +36,22 @@ void PendingUploads::Batch::Draw(UploadJob::Kind kind, std::vector<MeshRun> runs
     jobs.push_back(std::move(job));
 }
 
+void PendingUploads::Batch::Write(MeshBuffer buffer, size_t first_byte, size_t size,
+                                  std::shared_ptr<const uint8_t> bytes)
+{
+    UploadJob job;
+    job.buffer = buffer;
+    job.first_byte = first_byte;
+    job.size = size;
+    job.bytes = std::move(bytes);
+    jobs.push_back(std::move(job));
+}
+
 uint8_t* PendingUploads::Batch::Write(MeshBuffer buffer, size_t first_byte, size_t size)
 {
-    jobs.push_back(UploadJob::Write(buffer, first_byte, size));
-    return jobs.back().bytes.get();
+    std::shared_ptr<uint8_t> bytes(static_cast<uint8_t*>(Pieces::Allocate(size)), Pieces::Free);
+    Write(buffer, first_byte, size, bytes);
+    return bytes.get();
 }
 
 void PendingUploads::Add(Batch batch)

@@ -1,5 +1,5 @@
 #pragma once
-// What the geometry thread has prepared for the GPU. A job owns a copy of its bytes, since the
+// What the geometry thread has prepared for the GPU. A job keeps its bytes as they were, while the
 // lists that they come from go on changing. The target is behind an interface: the renderer's
 // buffers, or plain arrays.
 //
@@ -65,9 +65,8 @@ struct UploadJob {
     std::vector<MeshRun> runs; // Triangles, Edges
     MeshBuffer buffer = MeshBuffer::Vertices;
     size_t first_byte = 0, size = 0;
-    std::unique_ptr<uint8_t[], Pieces::Deleter> bytes;
+    std::shared_ptr<const uint8_t> bytes;
 
-    static UploadJob Write(MeshBuffer buffer, size_t first_byte, size_t size);
     void Run(IMeshBuffers& buffers) const;
 };
 
@@ -96,7 +95,9 @@ public:
 
         void Do(UploadJob::Kind kind, int count);
         void Draw(UploadJob::Kind kind, std::vector<MeshRun> runs); // Triangles or Edges
-        // Bytes to fill in before the batch is added.
+        void Write(MeshBuffer buffer, size_t first_byte, size_t size,
+                   std::shared_ptr<const uint8_t> bytes);
+        // Returns new bytes, to fill in before the batch is added.
         uint8_t* Write(MeshBuffer buffer, size_t first_byte, size_t size);
     };
     void Add(Batch batch);

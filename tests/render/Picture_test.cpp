@@ -667,7 +667,7 @@ TEST_F(ModelPicture, HasAllEdgesOnDevicesThatReachFewOfThemAtATime)
         const Vector3 at = from - Vector3(0, 0, 1.1f), along(0.002f, 0, 0);
         constexpr Vector3 INTO[][2] = {
             {{0, -1, 1}, {0, -1, 1}}, {{0, -1, 1}, {0, -1, 3}}, {{0, -1, 1}, {0, -1, -1}}};
-        for (const Vector3 into : INTO[i % 16 == 0 ? 0 : 1 + i % 2])
+        for (const Vector3& into : INTO[i % 16 == 0 ? 0 : 1 + i % 2])
             outlines.AddEdge(at, at + along, glm::normalize(glm::cross(along, into)), 0);
     }
     outlines.Finish(meshes->profiles);
