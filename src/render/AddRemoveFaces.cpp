@@ -47,7 +47,7 @@ void AddRemoveFaces::SetTexCoords(int i, const Vector3x2& uvqs)
     const int page = i >> PAGE_SHIFT;
     if (!HasTexCoords(page)) {
         texcoords.resize(std::max(int(texcoords.size()), page + 1));
-        texcoords[page] = texcoords[page].New();
+        texcoords[page] = TexCoordsPage::New();
     }
     texcoords[page].Write()[i & PAGE_MASK] = uvqs;
 }

@@ -100,7 +100,8 @@ public:
 private:
     PagedList<CompactVertex, uint32_t> vertices; // with their normals
     // By page of vertices. Most faces have no textures, and pages of them need none.
-    std::vector<SharedPage<std::array<Vector3x2, PAGE_SIZE>>> texcoords;
+    using TexCoordsPage = SharedPage<std::array<Vector3x2, PAGE_SIZE>>;
+    std::vector<TexCoordsPage> texcoords;
     PagedList<PackedTriangle, uint8_t> triangles;
 
     PagedList<FaceInfo> face_infos; // slot 0 is no face
