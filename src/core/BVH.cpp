@@ -234,7 +234,7 @@ BVH::Child BVH::Balanced(std::span<Centered> leaves)
         std::partition(leaves.begin(), leaves.end(),
                        [=](const Centered& leaf) { return leaf.center[axis] < middle; });
     size_t split = second - leaves.begin();
-    if (std::min(split, leaves.size() - split) < leaves.size() / 3) {
+    if (3 * std::min(split, leaves.size() - split) < leaves.size()) {
         split = leaves.size() / 2;
         std::nth_element(leaves.begin(), leaves.begin() + split, leaves.end(),
                          [axis](const Centered& a, const Centered& b) {
