@@ -13,8 +13,9 @@ namespace {
 using Part = Controller::EColorizableComponent;
 constexpr float RUBBER = 6; // a part that nobody colours: black
 
-// ── Where things lie on the right controller, in metres from its origin; the left one is its
-// mirror image. The hotspot lies before the nose, at (0, -0.006, 0.062).
+// ── Where things lie on the right controller ──
+// In metres from its origin; the left one is its mirror image. The hotspot lies before the nose, at
+// (0, -0.006, 0.062).
 constexpr Vector3 FACE{0, 0.0125f, 0.012f}, FACE_ANGLES{-6, 0, 0};
 constexpr Vector3 STICK{-0.0085f, 0.0150f, 0.0235f};
 constexpr Vector3 TOWARDS_HEAD{50, 0, 0}; // when the controller is held as one holds a pen

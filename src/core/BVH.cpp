@@ -64,17 +64,9 @@ public:
     static BVHNode* New(const Child& left, const Child& right)
     {
         const bool in_pieces = Pieces::Take(sizeof(BVHNode));
-        void* memory =
-            in_pieces ? Pieces::Allocate(sizeof(BVHNode)) : ::operator new(sizeof(BVHNode));
-        return new (memory) BVHNode(left, right, in_pieces);
+        return new (Pieces::Allocate(sizeof(BVHNode), in_pieces)) BVHNode(left, right, in_pieces);
     }
-    static void Free(void* node)
-    {
-        if (static_cast<BVHNode*>(node)->in_pieces)
-            Pieces::Free(node);
-        else
-            ::operator delete(node);
-    }
+    static void Free(void* node) { Pieces::Free(node, static_cast<BVHNode*>(node)->in_pieces); }
 
     struct Children {
         Child left, right;
@@ -230,9 +222,9 @@ BVH::Child BVH::Balanced(std::span<Centered> leaves)
     const engine::Vector3 size = centers.GetBBox().max - centers.GetBBox().min;
     const int axis = size.x >= size.y && size.x >= size.z ? 0 : size.y >= size.z ? 1 : 2;
     const float middle = centers.GetBBox().min[axis] + size[axis] / 2;
-    const auto second =
-        std::partition(leaves.begin(), leaves.end(),
-                       [=](const Centered& leaf) { return leaf.center[axis] < middle; });
+    const auto second = std::partition(leaves.begin(), leaves.end(), [=](const Centered& leaf) {
+        return leaf.center[axis] < middle;
+    });
     size_t split = second - leaves.begin();
     if (3 * std::min(split, leaves.size() - split) < leaves.size()) {
         split = leaves.size() / 2;

@@ -1,7 +1,6 @@
 #include "core/HugePages.h"
 
 #include <cstdint>
-#include <cstdlib>
 #include <mutex>
 #include <new>
 #include <utility>
@@ -21,7 +20,7 @@ void UseHugePages(void* memory, size_t bytes)
 
 void* TakeHugePages(size_t count)
 {
-    return ::operator new(count* HUGE_PAGE, std::align_val_t(HUGE_PAGE));
+    return ::operator new(HUGE_PAGE* count, std::align_val_t(HUGE_PAGE));
 }
 
 void ReturnHugePages(void* pages, size_t) noexcept

@@ -33,7 +33,7 @@ public:
         return std::make_shared<T>(std::forward<Arguments>(arguments)...);
     }
 
-    // Large things of one owner, up to a megabyte. Always in pieces.
+    // Large things, up to a megabyte. Always in pieces.
     struct Deleter {
         template <class T>
         void operator()(T* thing) const
@@ -49,11 +49,21 @@ public:
         return std::unique_ptr<T, Deleter>(new (Allocate(sizeof(T))) T());
     }
 
-    // For other things of up to 8 bytes' alignment. Ask first.
-    static constexpr size_t LARGEST = 64 << 10;
-    static bool Take(size_t bytes) { return in_use && bytes <= LARGEST; }
+    // For other things of up to 8 bytes' alignment. Always in pieces.
     static void* Allocate(size_t bytes);
     static void Free(void* memory) noexcept; // any thread
+
+    // In pieces or alone, as Make does. Whoever asks keeps `in_pieces`, for Free.
+    static constexpr size_t LARGEST = 64 << 10;
+    static bool Take(size_t bytes) { return in_use && bytes <= LARGEST; }
+    static void* Allocate(size_t bytes, bool in_pieces)
+    {
+        return in_pieces ? Allocate(bytes) : ::operator new(bytes);
+    }
+    static void Free(void* memory, bool in_pieces) noexcept
+    {
+        in_pieces ? Free(memory) : ::operator delete(memory);
+    }
 
 private:
     template <class T>

@@ -6,7 +6,6 @@
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
-#include <cstdlib>
 #include <new>
 #include <span>
 #include <type_traits>
@@ -61,18 +60,10 @@ private:
     {
         const size_t bytes = sizeof(Block) + size * sizeof(T);
         const bool in_pieces = Pieces::Take(bytes);
-        void* memory = in_pieces ? Pieces::Allocate(bytes) : std::malloc(bytes);
-        if (!memory)
-            throw std::bad_alloc();
-        return new (memory) Block{1, static_cast<uint32_t>(size), in_pieces};
+        return new (Pieces::Allocate(bytes, in_pieces))
+            Block{1, static_cast<uint32_t>(size), in_pieces};
     }
-    static void Free(Block* block)
-    {
-        if (block->in_pieces)
-            Pieces::Free(block);
-        else
-            std::free(block);
-    }
+    static void Free(Block* block) { Pieces::Free(block, block->in_pieces); }
     static T* Values(Block* block) { return reinterpret_cast<T*>(block + 1); }
 
     Block* block = nullptr;

@@ -12,8 +12,8 @@ class StaticController : public engine::Component {
 public:
     enum class Action { Press = 1, Release = 2, Held = 3 };
 
-    // ── Set in the template. The parts are the renderers below "button", "grip", "trackpad" and
-    // "trigger" ──
+    // ── Set in the template ──
+    // The parts are the renderers below "button", "grip", "trackpad" and "trigger".
     engine::Ref<engine::Material> highlightMaterial, highlightBodyMaterial;
 
     void ButtonAction(int button, Action action); // IRecordedSession::CtrlButtons

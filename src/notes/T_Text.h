@@ -17,9 +17,9 @@ public:
     engine::Ref<O_Pointer> textToolAddPointer, textToolEditPointer, textToolMovePointer;
     engine::Ref<engine::Material> lineNewMat;
 
-    // ── For whoever else changes labels. False: nothing was sent, so nothing may show. It isn't
-    // for
-    //    a label outside the opened group, nor without a desktop ──
+    // ── For whoever else changes labels ──
+    // False: nothing was sent, so nothing may show. It isn't for a label outside the opened group,
+    // nor without a desktop.
     // `leader_goes`: it blinks as what the edit takes away.
     static bool ExecuteMove(const TextLabel& label, std::shared_ptr<KMoveText> op,
                             const char* undo_name, bool leader_goes = false);

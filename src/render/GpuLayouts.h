@@ -79,8 +79,8 @@ struct BorderByte {
     static constexpr uint8_t FLIPPED = 64;
 };
 
-// ── standalone edges: buffers "MEdgeVertices" and "MEdgeAnimCol" (colour | animation << 8, two
-// edges a word) ---
+// ── Standalone edges: buffers "MEdgeVertices" and "MEdgeAnimCol" ──
+// The latter holds colour | animation << 8, two edges a word.
 struct EdgeSegment {
     engine::Vector3 v1{0}, v2{0};
 };

@@ -49,7 +49,8 @@ void PendingUploads::Batch::Write(MeshBuffer buffer, size_t first_byte, size_t s
 
 uint8_t* PendingUploads::Batch::Write(MeshBuffer buffer, size_t first_byte, size_t size)
 {
-    std::shared_ptr<uint8_t> bytes(static_cast<uint8_t*>(Pieces::Allocate(size)), Pieces::Free);
+    std::shared_ptr<uint8_t> bytes(static_cast<uint8_t*>(Pieces::Allocate(size)),
+                                   [](uint8_t* memory) { Pieces::Free(memory); });
     Write(buffer, first_byte, size, bytes);
     return bytes.get();
 }

@@ -22,6 +22,7 @@ RawBytes RawBytes::Uncleared(size_t size)
                         [pages](uint8_t* bytes) { ReturnHugePages(bytes, pages); }};
     } else if (size > 0) {
         result.bytes = std::shared_ptr<uint8_t[]>(new uint8_t[size]);
+        UseHugePages(result.bytes.get(), size);
     }
     result.count = size;
     return result;

@@ -75,8 +75,8 @@ void FillHistory(SceneObject& root, const char* drawing, const char* name, const
     badge->SetActive(false);
 }
 
-// ── Pictures of the menu. A group is a dashed frame round things, a component a solid one with a
-// mark at each corner ──
+// ── Pictures of the menu ──
+// A group is a dashed frame round things, a component a solid one with a mark at each corner.
 
 const char* const GROUP =
     "- 3 3 21 3; - 21 3 21 21; - 21 21 3 21; - 3 21 3 3; f 7 7 14 7 14 14 7 14; "

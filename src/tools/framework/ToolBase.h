@@ -9,9 +9,8 @@
 // - Hints and overlays (OverlayDrawing) last one frame: show them anew in each.
 // - Both hands may hold one tool. What a hover remembers belongs to a hand (GetAdditionalData).
 // - A tool without a drag makes its edit in HandleHover, on the press, and answers false. What
-// shall
-//   blink with that edit is drawn under TemporaryHiddenOverlays, or the hover's highlights blink,
-//   too: see painting/T_Bucket.cpp.
+//   shall blink with that edit is drawn under TemporaryHiddenOverlays, or the hover's highlights
+//   blink, too: see painting/T_Bucket.cpp.
 // - HandleCancel, MoveScrollWheel, ToolMenuCommands, DeactivateLocalSelection and GetStatToolName
 //   also come without a use: ask `if (line)` first.
 //
