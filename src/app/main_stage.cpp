@@ -1,5 +1,5 @@
-// quorvane-stage: the program without display and without real time. Checks from outside drive it,
-// one JSON object a line on standard input, one line in answer on standard output.
+// quorvane-stage: the program without display and without real time. Tests drive it, one JSON
+// object a line on standard input, one line in answer on standard output.
 
 #include <cstdio>
 #include <iostream>

@@ -142,10 +142,7 @@ std::vector<PopupMenuItem> T_Animation::BuildToolMenuCommands(Controller& ctrl, 
     std::vector<PopupMenuItem> items;
     items.emplace_back(
         "reset all original positions",
-        [tool = Ref(this)] {
-            if (tool)
-                tool->plays.DeactivateAnimations(true, false);
-        },
+        ForTool(*this, [](T_Animation& tool) { tool.plays.DeactivateAnimations(true, false); }),
         "Unlike in SketchUp, animating a group does\nnot actually move it in the original model.\n"
         "All animations change back to their in-model\npositions when you switch to other tools "
         "or\n"
@@ -159,10 +156,10 @@ std::vector<PopupMenuItem> T_Animation::BuildToolMenuCommands(Controller& ctrl, 
         items.emplace_back("edit animation...", PopupMenuItem::Action(),
                            "not supported when not connected to SketchUp");
     } else {
-        auto start_editing = [tool = Ref(this), ctrl = Ref(&ctrl), ggeom] {
-            if (tool && ctrl)
-                tool->EditAnimationMode(*ctrl, ggeom);
-        };
+        auto start_editing = ForTool(*this, [ctrl = Ref(&ctrl), ggeom](T_Animation& tool) {
+            if (ctrl)
+                tool.EditAnimationMode(*ctrl, ggeom);
+        });
         items.push_back(PopupMenuItem::separator());
         items.emplace_back(state.line, PopupMenuItem::ActionIf(state.can_edit, start_editing),
                            state.why_not);
@@ -181,18 +178,12 @@ void T_Animation::AddChanges(std::vector<PopupMenuItem>& items, int group_id,
                              const EditState& state)
 {
     const bool has_one = state.speed.has_value();
-    auto remove = [tool = Ref(this), group_id] {
-        if (tool)
-            tool->RemoveAnimation(group_id);
-    };
+    auto remove = ForTool(*this, [group_id](T_Animation& tool) { tool.RemoveAnimation(group_id); });
     items.emplace_back("remove animation", PopupMenuItem::ActionIf(has_one, remove),
                        has_one ? "" : "there is none to remove");
     items.push_back(PopupMenuItem::separator());
     auto add_speed = [&](const char* text, double seconds, const char* hint) {
-        auto set = [tool = Ref(this), group_id, seconds] {
-            if (tool)
-                tool->SetAnimSpeed(group_id, seconds);
-        };
+        auto set = ForTool(*this, [=](T_Animation& tool) { tool.SetAnimSpeed(group_id, seconds); });
         const bool current = has_one ? state.speed->Is(seconds)
                                      : state.can_edit && seconds == NORMAL; // of a new one
         items.emplace_back(text, PopupMenuItem::BulletIf(current),

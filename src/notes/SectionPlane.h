@@ -33,7 +33,6 @@ public:
         engine::Ref<O_Pointer> moving, fixed, selected;
     } markers;
 
-    const CutPlaneParameters& Displayed() const { return display_cutplane; }
     void Display(const CutPlaneParameters& changed); // by a hand of this headset: not fixed yet
     void FixAndSend();
     void Restore(const CutPlaneParameters& before); // fixed again; nobody else knew

@@ -292,7 +292,6 @@ protected:
 
 private:
     class BVHIndirectFedef;
-    SubTransactionRef BuildOtherCDefTransactions(const OtherContentEdits& other_cedits);
     SubTransactionRef BuildAutoRemoveCDefsTransaction(const CDefRef& editing_cdef);
     void VisitNear(const BBox& bbox, FunctionRef<void(const FaceEdgeRef&)> visit) const;
 

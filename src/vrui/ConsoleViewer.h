@@ -12,7 +12,6 @@ public:
     engine::Ref<engine::Texture> logSprite, warningSprite, errorSprite;
 
     void HandleLog(engine::LogLevel type, const std::string& text); // main thread
-    int TotalEntries() const { return total_entries; }
 
     void OnCreated() override;
     void OnDestroyed() override;

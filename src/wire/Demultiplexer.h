@@ -12,8 +12,8 @@
 
 class Demultiplexer {
 public:
-    static constexpr size_t LONGEST_TEXT = 32
-                                           << 20; // read, a text takes up to thirty times as much
+    // Read, a text takes up to thirty times as much.
+    static constexpr size_t LONGEST_TEXT = 32 << 20;
 
     // `stream_length`: of a stream that is known to end, such as a file. A payload that would go
     // beyond it ends the stream.

@@ -1,8 +1,7 @@
 #pragma once
 // The commands of quorvane-stage. Each stands in a source file of its own and registers itself:
 //
-//     static const bool ADDED = AddCommand("preference", [](Arguments& arguments, JsonWriter&
-//     answer) {
+//     static const bool ADDED = AddCommand("preference", [](Arguments& arguments, auto& answer) {
 //         …take all keys from the arguments…
 //         arguments.Finish();  // nothing may change before: a wrong line has no effect
 //         …act, and write keys and values into the answer…

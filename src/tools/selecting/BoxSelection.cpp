@@ -32,7 +32,8 @@ Color TowardsWhite(Color color)
 
 BoxSelection::BoxSelection(const TrAxes& axes, const Vector3d& start)
     : axes(axes), source_position_ref(axes.Model2Ref(start)),
-      original(MakeLarge<const SelectedBefore>(Selection::Current().currently_selected.ToArray())),
+      original(FreedInBackground<const SelectedBefore>(
+          Selection::Current().currently_selected.ToArray())),
       original_version(Selection::Current().currently_selected.Version()),
       shown(std::make_shared<PickedItems>())
 {

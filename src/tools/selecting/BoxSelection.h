@@ -41,7 +41,6 @@ private:
     void ShowBox(bool by_touch, engine::Color color, const Looks& looks) const;
     void ShowStart(engine::Color color, engine::Ref<Controller> other_ctrl, const Looks& looks);
     void ApplyBox(const SelectionDispatcher::Found& found);
-    void AddFromBubble(const PickedItems& found);
     static void Select(std::vector<Picks::Pick> picks); // and nothing else
 
     TrAxes axes;

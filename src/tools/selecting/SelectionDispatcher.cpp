@@ -32,7 +32,7 @@ void SelectionDispatcher::Schedule(std::shared_ptr<Geometry> geometry, const Sel
         Found found{nullptr, box, nullptr};
         {
             auto access = geometry->WaitBVHAccess();
-            found.items = MakeLarge<const PickedItems>(search(*access));
+            found.items = FreedInBackground<const PickedItems>(search(*access));
             if (last && found.items->SameAs(*last->items)) {
                 found.items = last->items; // whoever shows them needn't draw them anew
                 found.picks = last->picks;
@@ -41,7 +41,7 @@ void SelectionDispatcher::Schedule(std::shared_ptr<Geometry> geometry, const Sel
                 if (!found.items->Empty())
                     picks = found.items->AsPicks(access->read_access, before->Items());
                 picks.insert(picks.end(), before->picks.begin(), before->picks.end());
-                found.picks = MakeLarge<std::vector<Picks::Pick>>(std::move(picks));
+                found.picks = FreedInBackground<std::vector<Picks::Pick>>(std::move(picks));
             }
         }
         std::lock_guard hold(state->lock);

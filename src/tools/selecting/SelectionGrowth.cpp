@@ -58,7 +58,8 @@ void SelectionGrowth::Begin(Walk walk)
         if (picks.empty())
             return;
         SceneLoader::OneShotEvent(
-            [wanted, version, picks = MakeLarge<std::vector<Picks::Pick>>(std::move(picks))] {
+            [wanted, version,
+             picks = FreedInBackground<std::vector<Picks::Pick>>(std::move(picks))] {
                 if (!*wanted)
                     return;
                 auto& now = Selection::Current().currently_selected;

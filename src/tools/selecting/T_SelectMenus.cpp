@@ -335,7 +335,7 @@ std::vector<PopupMenuItem> T_Select::GetSelectedEdgeOptions(bool force_menu_visi
                " edges\nthat are shared between two " + (only_between_selected ? "selected " : "") +
                "faces";
     }
-    auto targets = MakeLarge<std::vector<Pick>>();
+    auto targets = FreedInBackground<std::vector<Pick>>();
     if (any_smooth) {
         targets->swap(edges); // clearing makes sense for all
     } else {
