@@ -95,8 +95,11 @@ FirstLook::~FirstLook()
 void FirstLook::LookAtModel()
 {
     model_is_new = false;
-    if (FindAll<Model>().at(0)->GetWorldBoundsIncludingY0().extents == Vector3(0))
+    Model& model = *FindAll<Model>().at(0);
+    if (model.GetWorldBoundsIncludingY0().extents == Vector3(0))
         return; // there is nothing in it yet
+    // The camera may come to stand outside the room, whose walls would hide a large model.
+    model.WarehouseDisappearsIfHighlyOutOfBounds();
     const auto camera = Camera::Main();
     const auto place = WholeModelInView(camera->field_of_view).place;
     camera->transform->SetPosition(place.position);
