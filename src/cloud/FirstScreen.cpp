@@ -67,6 +67,12 @@ void FirstScreen::AutoShowCloudModel()
     opened_by_itself = dialog->object->Get<PopupDialog>();
 }
 
+void FirstScreen::OpenFirstScreen()
+{
+    constexpr float AHEAD = 0.6f; // metres
+    CloudModelDlg::Open({.move_closer = -AHEAD, .in_front_of = Camera::Main()->transform});
+}
+
 void FirstScreen::ShowCloudModelCmd(Controller& ctrl)
 {
     CloudModelDlg::Open({.ctrl = &ctrl});

@@ -18,6 +18,7 @@ public:
 
     void CloseCloudModelDialog() override;
     void AutoShowCloudModel() override;
+    void OpenFirstScreen() override;
     void ShowCloudModelCmd(Controller& ctrl) override;
     void UpdatedLocalFiles() override;
 

@@ -1,11 +1,13 @@
 #include "vrui/DialogInput.h"
 
+#include "core/Offered.h"
 #include "core/RunState.h"
 #include "engine/gpu/Window.h"
 #include "engine/ui/Controls.h"
 #include "vrui/KeyboardManager.h"
 #include "vrui/PopupDialog.h"
 #include "vrui/PopupDialogCanvas.h"
+#include "vrui/UserSide.h"
 
 using namespace engine;
 
@@ -132,6 +134,10 @@ void PopupVRInputModule::OnFrame()
         return;
     const std::vector<WindowInput> inputs(Window::Inputs().begin(), Window::Inputs().end());
     for (const WindowInput& input : inputs) {
+        if (input.kind == WindowInput::KeyUp && input.key == "escape") { // goes down many times
+            Escape();
+            continue;
+        }
         if (input.kind == WindowInput::KeyDown || input.kind == WindowInput::KeyUp ||
             input.kind == WindowInput::Typed) {
             if (auto keypad = Keypad())
@@ -201,4 +207,24 @@ void PopupVRInputModule::Release()
         SendUp(mouse.hit.object, PointerEvent::Drop, mouse);
         Send(dragged, PointerEvent::EndDrag, mouse);
     }
+}
+
+void PopupVRInputModule::Escape()
+{
+    Select({}); // the keys move the view again
+    if (PopupDialog::CloseMenuBeside({}))
+        return;
+    const auto dialogs = FindAll<PopupDialog>();
+    if (dialogs.empty()) {
+        if (auto upper = Offered<IConnectionDialogs>())
+            upper->OpenFirstScreen();
+        return;
+    }
+    const auto latest = std::ranges::max(dialogs, {}, [](const auto& one) { return one.Id(); });
+    for (const char* way_out : {"Cancel", "OK", "Close"})
+        for (auto& button : latest->object->Below<Button>())
+            if (button->object->name == way_out) {
+                Send(button->object, PointerEvent::Click, mouse);
+                return;
+            }
 }

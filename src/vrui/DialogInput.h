@@ -17,7 +17,8 @@ public:
 class PopupDialogInputModule : public DialogInputModule {};
 
 // Without a headset, or beside one that has been put down: the desktop's mouse works the dialogs
-// that the main camera sees, and its keyboard types where a keypad does.
+// that the main camera sees, and its keyboard types where a keypad does. Escape closes the latest
+// dialog, and opens the first screen when there is none.
 class PopupVRInputModule : public DialogInputModule {
 public:
     engine::Ref<engine::SceneObject> enableRealMouseWhenGameObjectAlive;
@@ -35,6 +36,7 @@ private:
     void MoveTo(engine::Vector2 pixel);
     void Press();
     void Release();
+    void Escape();
     engine::Pointer mouse;
     bool dragging = false;
     int presses = 0;

@@ -78,7 +78,7 @@ void BringIntoSight(const RectTransform& panel, Transform& dialog)
     }
 }
 
-// Into reach, and as far before the anchor as it was; less the more that is tilted.
+// Into reach of hands, and as far before the anchor as it was; less the more that is tilted.
 void CorrectHeight(Vector3 normal, Vector3& position)
 {
     const float up = std::clamp(position.y, LOWEST, HIGHEST) - position.y;
@@ -145,7 +145,7 @@ void PopupDialog::MovePanelToInitialPosition(const DialogPlace& place)
         position =
             reference -
             (glm::dot(normal, reference - anchor) + place.move_closer + BEFORE_ANCHOR) * normal;
-        if (!place.wide_y_clip_range)
+        if (!place.wide_y_clip_range && !Pelmora::GetControllers().empty())
             CorrectHeight(normal, position);
     }
     transform->SetPosition(position);

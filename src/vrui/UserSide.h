@@ -4,13 +4,14 @@
 #include "engine/scene/Template.h"
 #include "link/IUserSide.h"
 
-// The dialogs of upper rooms that a lost or new connection changes. They offer this
-// (core/Offered.h); without them there is no such dialog to change.
+// The dialogs of upper rooms that a lost or new connection changes, or the Escape key. They offer
+// this (core/Offered.h); without them there is no such dialog to change.
 class IConnectionDialogs {
 public:
     virtual ~IConnectionDialogs() = default;
     virtual void CloseCloudModelDialog() = 0;
     virtual void AutoShowCloudModel() = 0;
+    virtual void OpenFirstScreen() = 0; // before the camera, for who has no hands
 };
 
 class UserSide : public engine::Component, public IUserSide {

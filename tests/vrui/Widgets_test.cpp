@@ -4,6 +4,7 @@
 #include "vrui/DialogInput.h"
 #include "vrui/DialogsTest.h"
 #include "vrui/PageDlg.h"
+#include "vrui/PopupDialogsContainer.h"
 
 using namespace engine;
 
@@ -166,4 +167,12 @@ TEST_F(Widgets, WithoutHandsTheMouseOpensAKeypadAndTheKeyboardTypesThere)
         Window::Feed({.kind = WindowInput::KeyDown, .key = key});
     Frames(2);
     EXPECT_EQ(entered, "qZo");
+
+    ClickByMouse(Middle(button->object));
+    Frames(6);
+    EXPECT_TRUE(PopupDialogsContainer::GetDialog<TextKeypad>());
+    Window::Feed({.kind = WindowInput::KeyUp, .key = "escape"});
+    Frames(2);
+    EXPECT_FALSE(PopupDialogsContainer::GetDialog<TextKeypad>());
+    EXPECT_TRUE(button) << "one dialog at a time";
 }
