@@ -129,12 +129,13 @@ bool SlideDown(const Geometry::BVHAccess& access, const Parabola& arc, float rea
     return true;
 }
 
-bool IsNear(const Geometry::BVHAccess& access, Vector3 ground)
+bool IsNear(Bounds bounds, const std::optional<Bounds>& scan, Vector3 ground)
 {
     constexpr float LARGER = 1.4f, BEYOND = 2.5f; // metres
-    Bounds bounds = access.GetBoundsOrZero();
     bounds.extents *= LARGER;
     bounds.Enclose({bounds.center.x, 0, bounds.center.z});
+    if (scan)
+        bounds.Enclose(*scan);
     bounds.extents += Vector3(BEYOND);
     return bounds.Contains(ground);
 }
@@ -219,10 +220,10 @@ std::shared_ptr<FaceGeometry> Parabola::IntersectInsideBVHTree(const BVH& bvh, f
         }));
 }
 
-std::optional<float> Parabola::IntersectWithXZPlane() const
+std::optional<float> Parabola::IntersectWithXZPlane(float height) const
 {
     const double discriminant =
-        double(projectileVelocity.y) * projectileVelocity.y - 4.0 * A * startPos.y;
+        double(projectileVelocity.y) * projectileVelocity.y - 4.0 * A * (startPos.y - height);
     const auto time = float((-projectileVelocity.y - std::sqrt(discriminant)) / (2.0 * A));
     return time > 0 && std::isfinite(time) ? std::optional(time) : std::nullopt;
 }
@@ -231,7 +232,8 @@ std::optional<float> Parabola::IntersectWithXZPlane() const
 
 LineCastResult Th_FindProjectileCollision(Geometry& geometry, const Geometry::BVHAccess& access,
                                           const Parabola& arc, float secondary_A,
-                                          bool check_anim_ggeom, bool ground, GeomCastHit& hit)
+                                          bool check_anim_ggeom, bool ground,
+                                          const std::optional<Bounds>& scan, GeomCastHit& hit)
 {
     hit = {};
     const int animated = check_anim_ggeom ? Parabola::AnimatedFaces : 0;
@@ -255,14 +257,16 @@ LineCastResult Th_FindProjectileCollision(Geometry& geometry, const Geometry::BV
     }
     if (moving.face && moving.time < ARC_DURATION)
         return moving.Describe(arc, hit);
-    const auto lands = ground ? arc.IntersectWithXZPlane() : std::nullopt;
+    const Bounds faces = access.GetBoundsOrZero();
+    const float height = scan && faces.extents == Vector3(0) ? scan->Min().y : 0;
+    const auto lands = ground ? arc.IntersectWithXZPlane(height) : std::nullopt;
     if (!lands)
         return LineCastResult::Miss;
     hit.hit_time = *lands;
     hit.w_point = arc.At(*lands);
-    hit.w_point.y = 0;
+    hit.w_point.y = height;
     hit.w_normal = {0, 1, 0};
-    return IsNear(access, hit.w_point) ? LineCastResult::HitOk : LineCastResult::Miss;
+    return IsNear(faces, scan, hit.w_point) ? LineCastResult::HitOk : LineCastResult::Miss;
 }
 
 bool CustomSceneHit(const Transform& root, const Parabola& arc, float time_max, GeomCastHit& hit,

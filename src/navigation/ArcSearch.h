@@ -7,6 +7,7 @@
 #include <functional>
 #include <limits>
 #include <memory>
+#include <optional>
 
 #include "engine/scene/SceneObject.h"
 #include "geometry/AbstractGeometry.h"
@@ -56,14 +57,17 @@ struct Parabola {
     // The first face that is met before `duration`; or none.
     std::shared_ptr<FaceGeometry> IntersectInsideBVHTree(const BVH& bvh, float duration,
                                                          int ignore) const;
-    std::optional<float> IntersectWithXZPlane() const; // the ground, coming from above
+    std::optional<float> IntersectWithXZPlane(float height) const; // the ground, coming from above
 };
 
 // Any thread that holds the access. `secondary_A`: A of a real fall. `check_anim_ggeom`: also finds
-// components that can be clicked. `ground`: at height 0 one can stand beside the model, too.
+// components that can be clicked. `ground`: one can stand beside the model, too, at height 0, and
+// within the box of a `scan`; a scan without faces has its ground where its points begin.
 LineCastResult Th_FindProjectileCollision(Geometry& geometry, const Geometry::BVHAccess& access,
                                           const Parabola& parabola, float secondary_A,
-                                          bool check_anim_ggeom, bool ground, GeomCastHit& hit);
+                                          bool check_anim_ggeom, bool ground,
+                                          const std::optional<engine::Bounds>& scan,
+                                          GeomCastHit& hit);
 
 // Main thread: the surroundings that the desktop has sent, before `time_max`. `valid_hit`: a floor.
 bool CustomSceneHit(const engine::Transform& root, const Parabola& parabola, float time_max,

@@ -10,6 +10,7 @@
 #include "geometry/SourceMaterial.h"
 #include "model/Model.h"
 #include "navigation/IClickableComponents.h"
+#include "navigation/IScan.h"
 #include "render/CustomSceneData.h"
 #include "tools/snapping/ISectionPlane.h"
 #include "vrui/Controller.h"
@@ -203,9 +204,11 @@ LineCastResult Teleporter::PostLineCast(bool check_anim_ggeom, const Parabola& p
         dispatcher = std::make_shared<LineCaster>();
     const float real_A = model->transform->VectorToLocal(Physics::gravity * 0.5f).y;
     const bool ground = !CustomSceneData::custom_scene_ready();
+    const auto offered = Offered<IScan>();
+    const auto scan = offered ? offered->Box() : std::nullopt;
     if (model->geometry)
         dispatcher->jobs.Schedule([caster = dispatcher, geometry = model->geometry, parabola,
-                                   real_A, check_anim_ggeom, ground, now = Timed::time()] {
+                                   real_A, check_anim_ggeom, ground, scan, now = Timed::time()] {
             GeomCastHit found;
             auto result = LineCastResult::NoResult;
             {
@@ -214,7 +217,7 @@ LineCastResult Teleporter::PostLineCast(bool check_anim_ggeom, const Parabola& p
                 if (!access)
                     return;
                 result = Th_FindProjectileCollision(*geometry, *access, parabola, real_A,
-                                                    check_anim_ggeom, ground, found);
+                                                    check_anim_ggeom, ground, scan, found);
             }
             std::lock_guard hold(caster->lock);
             caster->hit = std::move(found);

@@ -45,6 +45,7 @@ Task TeleportOutOfWarehouse() // once the first points may be there
 void PointCloudStarter::OnCreated()
 {
     Offer<IPointCloudButton>(this);
+    Offer<IScan>(this);
     InboundCommands::Fill("point_cloud", [starter = Ref(this)](const Inbound& in) {
         starter->CommandPointCloud(in.record);
     });
@@ -58,6 +59,7 @@ void PointCloudStarter::OnCreated()
 void PointCloudStarter::OnDestroyed()
 {
     TakeBack<IPointCloudButton>(this);
+    TakeBack<IScan>(this);
     Model::Begins().Remove(model_begins);
 }
 
@@ -97,6 +99,15 @@ void PointCloudStarter::ClearPointCloud()
     if (shown_config)
         Destroy(shown_config->object);
     shown_config = nullptr;
+}
+
+std::optional<Bounds> PointCloudStarter::Box() const
+{
+    const auto places =
+        shown_config ? shown_config->object->Get<DynamicPointCloudSet>()->Places() : nullptr;
+    if (!places || !places->CheckReady())
+        return std::nullopt;
+    return places->OverallTightBoundingBox().GetBoundsObject();
 }
 
 void PointCloudStarter::Show(const NewCloud& cloud)

@@ -4,6 +4,7 @@
 
 #include <optional>
 
+#include "navigation/IScan.h"
 #include "pointcloud/ComputeBufMeshConfiguration.h"
 #include "pointcloud/PointCloudLoader.h"
 #include "tools/framework/GrayTool.h"
@@ -12,7 +13,7 @@
 
 class ToolSelectionUI;
 
-class PointCloudStarter : public engine::Component, public IPointCloudButton {
+class PointCloudStarter : public engine::Component, public IPointCloudButton, public IScan {
 public:
     // ── Set in the template ──
     engine::Ref<engine::SceneObject> modelPointCloudPrefab; // with the cloud's three components
@@ -34,6 +35,8 @@ public:
     // ── IPointCloudButton ──
     engine::Ref<GrayTool> Icon() const override { return icon; }
     bool IsDisplayingPointCloud() const override { return bool(mesh_config()); }
+
+    std::optional<engine::Bounds> Box() const override; // IScan
 
     void OnCreated() override;
     void OnDestroyed() override;

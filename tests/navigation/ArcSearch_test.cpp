@@ -23,8 +23,9 @@ protected:
     {
         auto access = geometry->WaitBVHAccess();
         return Th_FindProjectileCollision(*geometry, *access, arc, arc.A, check_animated, true,
-                                          hit);
+                                          scan, hit);
     }
+    std::optional<Bounds> scan;
     std::vector<std::shared_ptr<FaceGeometry>> Faces()
     {
         std::vector<std::shared_ptr<FaceGeometry>> faces;
@@ -111,6 +112,18 @@ TEST_F(TheArc, KnowsWhereOneCanStand)
     GeomCastHit hit;
     EXPECT_EQ(Find(cut, hit), LineCastResult::HitOk) << "what the section cuts away isn't met";
     EXPECT_EQ(hit.material, nullptr) << "but the ground itself is";
+}
+
+TEST_F(TheArc, FindsTheFloorOfAScan)
+{
+    scan = Bounds::FromMinMax({-30, -2, -10}, {50, 5, 10});
+    GeomCastHit hit;
+    EXPECT_EQ(Find(Throw({40, 1, 0}, {0, 0, 0}), hit), LineCastResult::HitOk);
+    EXPECT_NEAR(hit.w_point.y, -2, 1e-4f) << "where its points begin";
+    Play(peers::MakeYard().frames);
+    Settle();
+    EXPECT_EQ(Find(Throw({40, 1, 0}, {0, 0, 0}), hit), LineCastResult::HitOk);
+    EXPECT_NEAR(hit.w_point.y, 0, 1e-4f) << "the model's ground, if it has one";
 }
 
 // "1" stands for a component at rest that casts no shadow.

@@ -60,7 +60,7 @@ public:
         for (const Parabola& arc : arcs) {
             GeomCastHit hit;
             benchmark::DoNotOptimize(Th_FindProjectileCollision(*Root().geometry, *access, arc,
-                                                                -4.9f, false, true, hit));
+                                                                -4.9f, false, true, {}, hit));
         }
         const double searched = (Seconds() - start) / double(arcs.size());
         constexpr int TRIED = 3;
