@@ -221,7 +221,7 @@ void PopupVRInputModule::Escape()
         return;
     }
     const auto latest = std::ranges::max(dialogs, {}, [](const auto& one) { return one.Id(); });
-    for (const char* way_out : {"Cancel", "OK", "Close"})
+    for (const char* way_out : {"Cancel", "Close", "OK"}) // a keypad's "OK" would take the number
         for (auto& button : latest->object->Below<Button>())
             if (button->object->name == way_out) {
                 Send(button->object, PointerEvent::Click, mouse);
