@@ -62,7 +62,8 @@ function(test_program program folder)
     list(FILTER benches INCLUDE REGEX "_bench\\.cpp$")
     list(FILTER helpers EXCLUDE REGEX "_(test|bench)\\.cpp$")
     if(sources)
-        add_executable(test_${program} ${sources} ${CMAKE_SOURCE_DIR}/tests/EndOfProgram.cpp)
+        add_executable(test_${program} ${sources} ${CMAKE_SOURCE_DIR}/tests/EndOfProgram.cpp
+            ${CMAKE_SOURCE_DIR}/tests/ThreadChecker.cpp)
         target_include_directories(test_${program} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
         target_precompile_headers(test_${program} REUSE_FROM pch_tests)
         # EXPECT_… after an if without braces; the compiler no longer knows that it comes from a library.
@@ -76,8 +77,7 @@ function(test_program program folder)
             target_link_libraries(test_${program} PRIVATE ${GEOS})
         endif()
         gtest_discover_tests(test_${program} TEST_PREFIX "${program}." DISCOVERY_TIMEOUT 60
-            PROPERTIES TIMEOUT 300 LABELS ${program}
-            ENVIRONMENT TSAN_OPTIONS=suppressions=${CMAKE_SOURCE_DIR}/cmake/thread-checker.txt)
+            PROPERTIES TIMEOUT 300 LABELS ${program})
     endif()
     if(benches)
         add_executable(bench_${program} EXCLUDE_FROM_ALL ${benches} ${helpers})
