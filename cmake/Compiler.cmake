@@ -21,8 +21,8 @@ endif()
 if(CMAKE_BUILD_TYPE STREQUAL "Release")
     # GCC 12 to 14 raise false alarms where they have merged the library's own functions; true ones
     # are left to the address checker.
-    target_compile_options(flags INTERFACE -Wno-array-bounds -Wno-maybe-uninitialized
-        -Wno-stringop-overflow)
+    target_compile_options(flags INTERFACE -Wno-array-bounds -Wno-free-nonheap-object
+        -Wno-maybe-uninitialized -Wno-stringop-overflow)
 else()
     target_compile_definitions(flags INTERFACE _GLIBCXX_ASSERTIONS)
 endif()

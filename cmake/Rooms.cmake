@@ -30,11 +30,6 @@ function(room name)
         get_property(resolved GLOBAL PROPERTY ROOM_${need_library})
         list(APPEND needs ${resolved})
     endforeach()
-    if(NOT sources)
-        # Whoever needs this room gets what it would have needed.
-        set_property(GLOBAL PROPERTY ROOM_${library} ${needs})
-        return()
-    endif()
     add_library(${library} STATIC ${sources})
     target_link_libraries(${library} PUBLIC flags outside)
     target_precompile_headers(${library} REUSE_FROM pch)
@@ -118,9 +113,6 @@ endfunction()
 
 # quorvane and quorvane-stage are the same program; the second replaces clock, device and window.
 function(programs)
-    if(NOT TARGET app OR NOT EXISTS ${CMAKE_SOURCE_DIR}/src/app/main.cpp)
-        return()
-    endif()
     get_property(everything GLOBAL PROPERTY ROOM_app) # the app needs all other rooms
     file(GLOB scenes CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/content/*.cpp)
     add_executable(quorvane src/app/main.cpp ${scenes})
