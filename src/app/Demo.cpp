@@ -18,6 +18,7 @@ using namespace engine;
 namespace {
 
 constexpr double LONGEST_LOAD = 120; // seconds of real time
+constexpr int BOX_FADES = 90;        // frames after the load, until nothing stands around the model
 
 } // namespace
 
@@ -50,7 +51,7 @@ bool SaveDemoPicture(const char* file)
 {
     auto start = std::chrono::steady_clock::now();
     inner::SettleFrames(10);
-    for (int frames_after = 0; frames_after < 30; frames_after += ModelIsThere()) {
+    for (int frames_after = 0; frames_after < BOX_FADES; frames_after += ModelIsThere()) {
         if (std::chrono::steady_clock::now() - start > std::chrono::duration<double>(LONGEST_LOAD))
             throw std::runtime_error("the demo's model hasn't arrived");
         Frame::Step(1 / 72.0);
