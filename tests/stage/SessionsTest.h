@@ -29,22 +29,45 @@ public:
     void Join() // the session, and waits for its model
     {
         peer.Send({{{"cmd", "load_remote_model"}, {"name", "multiedit:123 456 789"}}, {}});
+        Arrive();
+    }
+    void JoinByHand() // the last session once more
+    {
+        HoldCommand("Main Menu");
+        Hand({{"primary", false}});
+        Frames(5);
+        Press("Collaborate");
+        Press("Go");
+        Arrive();
+    }
+    void Arrive() // there, and at the model
+    {
         const auto joined = Comes({{"text", {{"cmd", "multiedit"}}}});
         ASSERT_TRUE(joined) << "nobody joined";
         id = (*joined)["to"];
+        flags = (*joined)["text"]["flags"];
         EXPECT_TRUE(Gets({{"cmd", "stat"}, {"ev", "model group bytes"}}));
     }
-    void Speak() // whom a desktop has sent here is muted at first
+    static constexpr int HEARD = 10, MUTED = 11; // flags
+    void Speak()                                 // whom a desktop has sent here is muted at first
+    {
+        SwitchMute();
+        EXPECT_TRUE(Comes({{"text", {{"cmd", "rename_player"}, {"flags", HEARD}}}}));
+    }
+    void SwitchMute()
     {
         EXPECT_TRUE(FramesUntil([&] { return !FindText("You are muted"); })); // the sign has gone
         Take("T_Pencil");
         Tip({-0.4, 1, 0.1}); // clear of dialogs
         Menu();
-        const auto mute = FindText("mute");
-        ASSERT_TRUE(mute);
-        Tip(*mute);
+        Press("mute");
+    }
+    void Press(const std::string& words)
+    {
+        const auto place = FindText(words);
+        ASSERT_TRUE(place) << words;
+        Tip(*place);
         Click();
-        EXPECT_TRUE(Comes({{"text", {{"cmd", "rename_player"}, {"flags", 10}}}}));
     }
     // No faster than a clock: for what grows old while a slow line still carries the rest.
     template <class Holds>
@@ -159,7 +182,8 @@ public:
     }
 
     peers::Cloud& cloud;
-    int id = 0; // by which the others know this one
+    int id = 0;     // by which the others know this one
+    int flags = -1; // with which they came
 
 private:
     TestFolder folder;

@@ -50,6 +50,12 @@ protected:
             return std::count(tones.begin(), tones.end(), true) > 5;
         });
     }
+    double BenHears(int seconds) // the share of these, from now on, in which something is said
+    {
+        const size_t from = Tones(heard).size();
+        Together({&anna, &ben}, seconds * 72);
+        return Share(Tones(heard), from);
+    }
 
     TestFolder folder;
     const std::string spoken = (folder.path / "spoken.wav").string(),
@@ -69,21 +75,30 @@ TEST_F(SessionsVoice, IsHeardUntilSomebodyIsMuted)
     ben.Join();
     ASSERT_TRUE(BenHearsAnna());
     Together({&anna, &ben}, 20);
-    const size_t from = Tones(heard).size();
-    Together({&anna, &ben}, 5 * 72);
-    EXPECT_GT(Share(Tones(heard), from), 0.95);
+    EXPECT_GT(BenHears(5), 0.95);
 
     anna.Tell({{"cmd", "force_mute"}, {"flags", 1}});
     ASSERT_TRUE(anna.Comes({{"text", {{"cmd", "rename_player"}}}}));
-    auto hears_nothing_for_a_second = [&] {
-        const size_t muted = Tones(heard).size();
-        Together({&anna, &ben}, 72);
-        return Share(Tones(heard), muted) == 0;
-    };
     bool silent = false; // what was said before may still be on its way
     for (int seconds = 0; seconds < 4 && !silent; seconds++)
-        silent = hears_nothing_for_a_second();
+        silent = BenHears(1) == 0;
     EXPECT_TRUE(silent);
+}
+
+TEST_F(SessionsVoice, IsHeardAtOnceWhenTheListenersProgramHasStoodStill)
+{
+    anna.Join();
+    anna.Speak();
+    ben.Join();
+    ASSERT_TRUE(BenHearsAnna());
+    for (const int seconds : {7, 2}) {
+        anna.Frames(seconds * 72);
+        BenHears(1);
+        EXPECT_GT(BenHears(3), 0.95) << "after " << seconds << " s";
+    }
+    anna.SwitchMute();
+    BenHears(1);
+    EXPECT_EQ(BenHears(2), 0) << "what was said before comes late";
 }
 
 TEST_F(SessionsVoice, IsHeardOfWhoeverJoinsWhileTestingTheMicrophone)

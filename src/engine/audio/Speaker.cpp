@@ -13,7 +13,7 @@ ENGINE_COMPONENT(VoiceOutput)
 namespace {
 constexpr size_t SHORTEST_DELAY = 3 * VOICE_FRAME, LONGEST_DELAY = 20 * VOICE_FRAME;
 constexpr size_t NEARLY_EMPTY = VOICE_FRAME + VOICE_FRAME / 2; // a late packet is a lost one now
-constexpr size_t MOST_WAITING = 100;                           // packets
+constexpr int64_t MOST_WAITING = 50;                           // packets: a second
 } // namespace
 
 // ── The audio thread ──
@@ -63,16 +63,23 @@ Speaker::~Speaker()
 void Speaker::Add(uint32_t number, std::span<const uint8_t> opus)
 {
     last_heard = Clock::FrameTime();
-    constexpr uint32_t FAR = 1000; // packets: a fresh start
-    const auto ahead = int32_t(number - next);
+    constexpr int64_t FAR = 1000; // packets: a fresh start
+    const int64_t ahead = int32_t(number - uint32_t(next)), place = next + ahead;
     if (waiting.empty() && !playing)
-        next = number;
-    else if (uint32_t(std::abs(ahead)) > FAR)
-        waiting.clear(), next = number;
+        next = place;
+    else if (std::abs(ahead) > FAR)
+        waiting.clear(), next = place;
     else if (ahead < 0)
         return; // too late
-    if (waiting.size() < MOST_WAITING)
-        waiting[number].assign(opus.begin(), opus.end());
+    waiting[place].assign(opus.begin(), opus.end());
+}
+
+void Speaker::SkipWhatIsOld()
+{
+    if (waiting.empty() || waiting.rbegin()->first - next < MOST_WAITING)
+        return;
+    next = waiting.rbegin()->first - int64_t(delay / VOICE_FRAME);
+    waiting.erase(waiting.begin(), waiting.lower_bound(next));
 }
 
 void Speaker::Decode(std::span<const uint8_t> opus, bool of_the_one_before)
@@ -97,6 +104,7 @@ void Speaker::Play()
         delay = std::min(delay + VOICE_FRAME, LONGEST_DELAY);
         playing = !waiting.empty();
     }
+    SkipWhatIsOld();
     while (output->Waiting() < delay && !waiting.empty()) {
         if (auto here = waiting.find(next); here != waiting.end()) {
             Decode(here->second, false);

@@ -40,11 +40,13 @@ public:
 
 private:
     void Decode(std::span<const uint8_t> opus, bool of_the_one_before);
+    // What was said while this program stood still would delay all that follows.
+    void SkipWhatIsOld();
 
     std::unique_ptr<OpusDecoder, void (*)(OpusDecoder*)> decoder;
     Ref<VoiceOutput> output;
-    std::map<uint32_t, std::vector<uint8_t>> waiting; // by their numbers
-    uint32_t next = 0;
+    std::map<int64_t, std::vector<uint8_t>> waiting; // by their numbers, which go on after 2^32
+    int64_t next = 0;
     bool playing = false;
     size_t delay; // samples that are kept ready; grows when they didn't suffice
 };
