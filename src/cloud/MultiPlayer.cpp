@@ -28,6 +28,10 @@ struct Bell {
 };
 RunState<Bell> bell;
 
+// My microphone, for the whole run: who was muted in one session stays so in the next.
+enum class Muted { No, ByMe, ByOthers };
+RunState<Muted> muted;
+
 MultiPlayer::OptColor ColorOf(const MultiPlayer::Message& in)
 {
     return in.color ? MultiPlayer::OptColor(QCommand::ColRGB(in.color)) : std::nullopt;
@@ -50,7 +54,7 @@ Event<>& MultiPlayer::PeopleChanged()
 
 void MultiPlayer::OnStart()
 {
-    SendVoiceData(IsSendingVoiceData()); // says that the microphone's state is known
+    SwitchMicrophone();
 }
 
 void MultiPlayer::OnDestroyed()
@@ -58,13 +62,14 @@ void MultiPlayer::OnDestroyed()
     RemoveAllRemotePlayers();
 }
 
-bool MultiPlayer::IsSendingVoiceData() const
+bool MultiPlayer::IsSendingVoiceData()
 {
-    return voice && voice->sending();
+    return *muted == Muted::No;
 }
 
-void MultiPlayer::SendVoiceData(bool on)
+void MultiPlayer::SwitchMicrophone()
 {
+    const bool on = IsSendingVoiceData();
     if (voice && voice->sending() != on) {
         SceneLoader::OneShotEvent([people = Ref(this), on] {
             if (people)
@@ -72,19 +77,22 @@ void MultiPlayer::SendVoiceData(bool on)
         });
         voice->sending() = on;
     }
-    muted_by_others = false;
-    auto& mine = MySettings();
-    mine.flags = (on ? mine.flags & ~FLAG_MUTE : mine.flags | FLAG_MUTE) | FLAG_KNOWN;
     TellPages();
+}
+
+void MultiPlayer::SendVoiceData(bool on)
+{
+    *muted = on ? Muted::No : Muted::ByMe;
+    SwitchMicrophone();
 }
 
 void MultiPlayer::MsgForceMute(int mute)
 {
     const bool on = !(mute & 1);
-    if (on ? !muted_by_others : !IsSendingVoiceData())
+    if (*muted != (on ? Muted::ByOthers : Muted::No))
         return;
-    SendVoiceData(on);
-    muted_by_others = !on;
+    *muted = on ? Muted::No : Muted::ByOthers;
+    SwitchMicrophone();
 }
 
 bool MultiPlayer::IsEditingDisabled()

@@ -55,8 +55,8 @@ public:
     static const std::string& MyUserName() { return MySettings().user_name; }
     static void TakeNewUserName(); // that of CloudIdentity, which has changed
     static PlayerSettings BuildDefaultPlayerSettings();
-    bool IsSendingVoiceData() const; // does my microphone count?
-    void SendVoiceData(bool on);     // as the person wants it
+    static bool IsSendingVoiceData(); // does my microphone count?
+    void SendVoiceData(bool on);      // as the person wants it
     static bool IsEditingDisabled();
     static void DisableEditing(bool on);
 
@@ -135,9 +135,9 @@ private:
     void RemoveRemotePlayersIfTimeout(Timed::Time now);
     void PlayBell();
     void StartVoice(const std::vector<std::string>& server);
+    void SwitchMicrophone(); // on or off, as it should be, and shows it
 
     std::map<int, OtherPlayer> other_players;
-    bool muted_by_others = false;
     Timed::Time next_sending_position;
     std::optional<std::vector<std::string>> pending_sound_keys;
     IdentityToken selection_overlays_tag; // of the selection that the others know

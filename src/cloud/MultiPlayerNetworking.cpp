@@ -159,11 +159,9 @@ void MultiPlayerNetworking::ReloadHint()
 {
     if (!std::exchange(session_will_reload, false))
         return;
-    CollabSession::Entrance same;
-    same.muted = MultiPlayer::MySettings().flags & MultiPlayer::FLAG_MUTE;
     // The link may have ended already, and with it what the session forbade.
-    same.view_only = published_settings->flags & MultiPlayer::FLAG_READONLY;
-    CollabSession::Reload(code_hash, same);
+    const bool view_only = published_settings->flags & MultiPlayer::FLAG_READONLY;
+    CollabSession::Reload(code_hash, {.view_only = view_only});
 }
 
 void MultiPlayerNetworking::Shutdown()

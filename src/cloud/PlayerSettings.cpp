@@ -100,8 +100,8 @@ MultiPlayer::PlayerSettings& MultiPlayer::MySettings()
         mine = AvatarPreference::TryLoadFromRegistry();
     if (!mine)
         mine = BuildDefaultPlayerSettings();
-    mine->flags &= ~FLAG_READONLY;
-    mine->flags |= FLAG_READONLY_ALLOWED | (IsEditingDisabled() ? FLAG_READONLY : 0);
+    mine->flags = FLAG_KNOWN | (IsSendingVoiceData() ? 0 : FLAG_MUTE) | FLAG_READONLY_ALLOWED |
+                  (IsEditingDisabled() ? FLAG_READONLY : 0);
     return *mine;
 }
 
@@ -113,8 +113,6 @@ void MultiPlayer::TakeNewUserName()
         AvatarPreference::Store(*figure);
         mine = std::move(*figure);
     }
-    if (*_my_settings) // the microphone stays as it is
-        mine.flags = (*_my_settings)->flags & (FLAG_MUTE | FLAG_KNOWN);
     *_my_settings = std::move(mine);
 }
 

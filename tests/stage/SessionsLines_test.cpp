@@ -146,17 +146,19 @@ TEST_F(SessionsLines, CarryTheOrdersOfOthers)
     const auto becomes = [&](int flags) {
         return anna.Comes({{"text", {{"cmd", "rename_player"}, {"flags", flags}}}}).has_value();
     };
-    constexpr int HEARD = 10, MUTED = 11;
     mute(0);
     anna.Frames(72);
     EXPECT_FALSE(anna.Came({{"text", {{"cmd", "rename_player"}}}})) << "others didn't mute her";
     anna.Speak();
     mute(1);
-    EXPECT_TRUE(becomes(MUTED));
+    EXPECT_TRUE(becomes(Person::MUTED));
     EXPECT_TRUE(anna.FramesUntil([&] { return bool(anna.FindText("You are muted")); }));
     anna.Look("muted", {0, 1.6, 0});
+    Do("forget"); // who muted her counts over a renewed line, too
+    Do("cut");
+    anna.Arrive();
     mute(0);
-    EXPECT_TRUE(becomes(HEARD));
+    EXPECT_TRUE(becomes(Person::HEARD));
 
     anna.Take("T_Pencil");
     anna.Tell({{"cmd", "force_readonly"}, {"flags", 1}});

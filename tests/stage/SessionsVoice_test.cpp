@@ -101,6 +101,22 @@ TEST_F(SessionsVoice, IsHeardAtOnceWhenTheListenersProgramHasStoodStill)
     EXPECT_EQ(BenHears(2), 0) << "what was said before comes late";
 }
 
+TEST_F(SessionsVoice, StaysMutedWhenOneJoinsAnew)
+{
+    ben.Join();
+    anna.Join();
+    anna.Speak();
+    anna.JoinByHand();
+    EXPECT_EQ(anna.flags, Person::HEARD);
+    EXPECT_TRUE(BenHearsAnna());
+    anna.SwitchMute();
+    anna.JoinByHand();
+    EXPECT_EQ(anna.flags, Person::MUTED);
+    EXPECT_TRUE(anna.FramesUntil([&] { return bool(anna.FindText("You are muted")); }));
+    BenHears(1);
+    EXPECT_EQ(BenHears(3), 0);
+}
+
 TEST_F(SessionsVoice, IsHeardOfWhoeverJoinsWhileTestingTheMicrophone)
 {
     ben.Join();
