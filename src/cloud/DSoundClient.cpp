@@ -16,6 +16,7 @@ static_assert(FIRST_MAGIC_BYTE_V2 != Voice::MAGIC[0]);
 
 constexpr float UNTIL_SEEN = 3, ONCE_SEEN = 45; // seconds between two signs of life
 constexpr float ECHO_WITHIN = 0.2f;             // seconds, of a time stamp
+constexpr float AGAIN = 3;                      // seconds after a connection
 constexpr size_t LARGEST_DATAGRAM = 65536;
 
 struct DSCommand {
@@ -39,13 +40,11 @@ std::span<const uint8_t> BytesOf(const std::string& text)
 struct DSoundClient::Link {
     using Packet = std::vector<uint8_t>;
 
-    Ref<Voice> voice; // main thread
     std::atomic<uint16_t> _v_timestamp = 0;
-    std::atomic<float> out_keepalive_delay = UNTIL_SEEN;
+    std::atomic<bool> seen = false; // the server gets datagrams
+    std::atomic<bool> failed = false, ended = false;
 
     std::mutex lock; // guards what follows
-    std::unique_ptr<WebSocketClient> ws;
-    bool in_room = false; // what must arrive may leave
     std::unique_ptr<UdpSocket> udp;
     std::optional<Packet> client_key; // begins each datagram
     std::vector<Packet> received;     // by the WebSocket
@@ -60,7 +59,7 @@ struct DSoundClient::Link {
             std::lock_guard hold_key(lock);
             client_key = message.key;
         } else if (message.cmd == "udp_ready") {
-            out_keepalive_delay = ONCE_SEEN;
+            seen = true;
         } else if (message.cmd == "bad") {
             Bad().ids.insert(message.id);
         } else if (message.cmd == "good") {
@@ -70,16 +69,14 @@ struct DSoundClient::Link {
         }
     }
 
-    void ReceivedPacket(std::span<uint8_t> packet)
+    std::span<const uint8_t> WithoutTimeStamp(std::span<uint8_t> packet)
     {
         constexpr size_t MARKED = 4; // bytes at least
-        if (packet.size() >= MARKED && packet[0] == FIRST_MAGIC_BYTE_V2) {
-            _v_timestamp = uint16_t(packet[packet.size() - 2] | packet[packet.size() - 1] << 8);
-            packet[0] = Voice::MAGIC[0];
-            packet = packet.first(packet.size() - 2);
-        }
-        if (voice)
-            voice->Received(packet);
+        if (packet.size() < MARKED || packet[0] != FIRST_MAGIC_BYTE_V2)
+            return packet;
+        _v_timestamp = uint16_t(packet[packet.size() - 2] | packet[packet.size() - 1] << 8);
+        packet[0] = Voice::MAGIC[0];
+        return packet.first(packet.size() - 2);
     }
 };
 
@@ -90,57 +87,53 @@ DSoundClient::BadConnections& DSoundClient::Bad()
 }
 
 DSoundClient::DSoundClient(Ref<Voice> voice, ClientConnectionDetails addr)
-    : link(std::make_shared<Link>()), addr(std::move(addr))
+    : voice(voice), addr(std::move(addr))
 {
-    link->voice = voice;
-}
-
-DSoundClient::~DSoundClient()
-{
-    std::unique_ptr<WebSocketClient> ws; // ends after the lock
-    std::lock_guard hold(link->lock);
-    ws.swap(link->ws);
 }
 
 void DSoundClient::Connect()
 {
-    // The name of the server is looked up, which may take a while.
-    BkgndThread::Start("voice server", [link = link, addr = addr] {
+    {
+        std::lock_guard hold(Bad().lock);
+        Bad().ids.clear();
+    }
+    link = std::make_shared<Link>();
+    most_recently_sent_timestamp = 0;
+    delay_before_keepalive_delay = delay_before_empty_packet = 0;
+    delay_before_connecting = AGAIN;
+
+    ws = std::make_unique<WebSocketClient>();
+    ws->on_open = [link = link, addr = addr, voice = voice] {
         auto udp = std::make_unique<UdpSocket>(Address());
         udp->Connect(addr.server_host, addr.server_udp_port);
-        std::lock_guard hold(link->lock);
-        link->udp = std::move(udp);
-    });
-
-    std::lock_guard hold(link->lock);
-    link->ws = std::make_unique<WebSocketClient>();
-    link->ws->on_open = [link = link, room_key = addr.room_key] {
-        SJoin join;
-        join.room_key = room_key;
-        std::lock_guard hold(link->lock);
-        if (!link->ws)
-            return;
-        link->ws->Send(BytesOf(ToJson(join)), true);
-        link->in_room = true;
+        {
+            std::lock_guard hold(link->lock);
+            link->udp = std::move(udp);
+        }
         Log::Info("DSound connected");
-        SceneLoader::OneShotEvent([link] {
-            if (link->voice)
-                link->voice->Connected();
+        SceneLoader::OneShotEvent([voice] {
+            if (voice)
+                voice->Connected();
         });
     };
-    link->ws->on_message = [link = link](std::span<const uint8_t> bytes, bool is_text) {
+    ws->on_message = [link = link](std::span<const uint8_t> bytes, bool is_text) {
         if (is_text)
             return link->Control({reinterpret_cast<const char*>(bytes.data()), bytes.size()});
         std::lock_guard hold(link->lock);
         link->received.emplace_back(bytes.begin(), bytes.end());
     };
-    link->ws->on_error = [](const std::string& why) {
+    ws->on_error = [link = link](const std::string& why) {
         Log::Warning("DSound WebSocket error: " + why);
-        NetworkConn::ReportGenericNetworkError();
+        link->failed = true;
     };
-    link->ws->on_close = [] { Log::Info("DSound disconnected"); };
-    link->ws->Connect("ws://" + addr.server_host + ":" + std::to_string(addr.server_tcp_port) +
-                      "/v2");
+    ws->on_close = [link = link] {
+        Log::Info("DSound disconnected");
+        link->ended = true;
+    };
+    ws->Connect("ws://" + addr.server_host + ":" + std::to_string(addr.server_tcp_port) + "/v2");
+    SJoin join;
+    join.room_key = addr.room_key;
+    ws->Send(BytesOf(ToJson(join)), true); // as soon as it is open
 }
 
 void DSoundClient::ReadMessages()
@@ -159,7 +152,8 @@ void DSoundClient::ReadMessages()
         }
     }
     for (auto& packet : packets)
-        link->ReceivedPacket(packet);
+        if (voice)
+            voice->Received(link->WithoutTimeStamp(packet));
 }
 
 std::vector<uint8_t> DSoundClient::WithTimeStamp(std::span<const uint8_t> before,
@@ -177,24 +171,36 @@ std::vector<uint8_t> DSoundClient::WithTimeStamp(std::span<const uint8_t> before
 
 void DSoundClient::SendReliable(std::span<const uint8_t> packet)
 {
-    std::lock_guard hold(link->lock);
-    if (link->ws && link->in_room)
-        link->ws->Send(WithTimeStamp({}, packet), false);
+    ws->Send(WithTimeStamp({}, packet), false);
 }
 
 void DSoundClient::SendUnreliable(std::span<const uint8_t> packet)
 {
     std::lock_guard hold(link->lock);
-    if (link->client_key && link->udp)
-        link->udp->Send(WithTimeStamp(*link->client_key, packet));
+    if (!link->client_key || !link->udp)
+        return;
+    // In another network the system refuses datagrams, while the WebSocket notices nothing.
+    if (!link->udp->Send(WithTimeStamp(*link->client_key, packet)))
+        link->failed = link->ended = true;
 }
 
 void DSoundClient::KeepAlive(float seconds)
 {
+    if (link->failed.exchange(false) && !std::exchange(failure_is_known, true))
+        NetworkConn::ReportGenericNetworkError();
+    if (link->ended) {
+        delay_before_connecting -= seconds;
+        if (delay_before_connecting <= 0)
+            Connect();
+        return;
+    }
+    if (link->seen)
+        failure_is_known = false;
+
     delay_before_keepalive_delay -= seconds;
     if (delay_before_keepalive_delay <= 0) {
         most_recently_sent_timestamp = -1;
-        delay_before_keepalive_delay = link->out_keepalive_delay;
+        delay_before_keepalive_delay = link->seen ? ONCE_SEEN : UNTIL_SEEN;
     }
     if (most_recently_sent_timestamp != link->_v_timestamp) {
         delay_before_empty_packet -= seconds;

@@ -2,7 +2,7 @@
 // The way of voices to their server. A WebSocket joins the room, brings the key that begins each
 // datagram, and carries what must arrive; UDP carries speech. The server puts a time stamp at the
 // end of what it sends and wants to see the newest one soon in what it gets: so it measures the
-// way.
+// way. If the connection ends by itself, another one takes its place.
 //
 // Main thread, unless it says otherwise.
 
@@ -18,7 +18,6 @@
 class DSoundClient : public engine::VoiceTransport {
 public:
     DSoundClient(engine::Ref<engine::Voice> voice, ClientConnectionDetails addr);
-    ~DSoundClient() override;
 
     void Connect() override;
     void ReadMessages() override;
@@ -34,12 +33,16 @@ public:
     static BadConnections& Bad();
 
 private:
-    struct Link; // what the socket's thread shares with this
+    struct Link; // one connection: what the socket's thread shares with this
     std::vector<uint8_t> WithTimeStamp(std::span<const uint8_t> before,
                                        std::span<const uint8_t> packet);
 
-    std::shared_ptr<Link> link;
+    engine::Ref<engine::Voice> voice;
     ClientConnectionDetails addr;
+    std::shared_ptr<Link> link;
+    std::unique_ptr<engine::WebSocketClient> ws;
+    float delay_before_connecting = 0;    // seconds, once the connection has ended
+    bool failure_is_known = false;        // to the person, since voices could be heard last
     int most_recently_sent_timestamp = 0; // -1: say something, whatever it is
     float delay_before_keepalive_delay = 0, delay_before_empty_packet = 0; // seconds
 };

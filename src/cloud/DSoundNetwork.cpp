@@ -27,10 +27,6 @@ bool& DSoundNetwork::sending()
 
 void DSoundNetwork::InitializeAsClient(const ClientConnectionDetails& details)
 {
-    {
-        std::lock_guard hold(DSoundClient::Bad().lock);
-        DSoundClient::Bad().ids.clear();
-    }
     auto transport = std::make_unique<DSoundClient>(Voice(), details);
     client = transport.get();
     *active = Ref(this);

@@ -94,6 +94,24 @@ TEST_F(VoiceServer, SeesEachOfItsTimeStampsAgainSoon)
     EXPECT_LE(seconds, 0.25f);
 }
 
+TEST_F(VoiceServer, SeesTheClientAgainAfterALostLine)
+{
+    server.Say(socket, R"({"cmd":"key","key":[1,2,3]})");
+    Packet packet;
+    UntilOneComes(packet);
+    server.Cut(socket);
+    const auto end = std::chrono::steady_clock::now() + PATIENCE;
+    while (!server.HasNewSocket() && std::chrono::steady_clock::now() < end)
+        client->KeepAlive(0.02f);
+    socket = server.Socket();
+    EXPECT_EQ(server.Next()->bytes, R"({"cmd":"join","room_key":"room"})");
+    while (!Received().empty()) {
+    }
+    server.Say(socket, R"({"cmd":"key","key":[4,5,6]})");
+    UntilOneComes(packet);
+    EXPECT_EQ(packet, (Packet{4, 5, 6, 0x9F, Voice::MAGIC[1], 0, 0}));
+}
+
 TEST_F(VoiceServer, SaysWhoIsHardToHear)
 {
     server.Say(socket, R"({"cmd":"bad","id":7})");

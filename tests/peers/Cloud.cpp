@@ -174,6 +174,11 @@ void Cloud::Closed(int socket)
     Client& client = *clients.at(found->second);
     by_socket.erase(found);
     client.socket = 0;
+    if (client.kind == VOICES) { // whoever comes back gets another key
+        client.key = "gone";
+        client.joined = false;
+        client.udp_address.reset();
+    }
 }
 
 void Cloud::Received(int socket, const std::string& bytes, bool is_text)
