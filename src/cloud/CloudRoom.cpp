@@ -49,7 +49,10 @@ public:
         InboundCommands::Fill("private_warehouse_reply", [](const Inbound& in) {
             WarehouseData::CommandReply(in.record.name);
         });
-        model_begins = Model::Begins().Add([] { CloudNote::ClearAllNotes(); });
+        model_begins = Model::Begins().Add([] {
+            CloudNote::ClearAllNotes();
+            CollabSession::ModelBegins();
+        });
     }
     ~Room() override
     {

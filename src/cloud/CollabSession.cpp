@@ -10,8 +10,18 @@
 #include "link/SplashScreen.h"
 
 namespace {
+
 RunState<std::shared_ptr<MultiPlayerNetworking>> current;
+
+void SayThatItHasEnded(const std::string& why)
+{
+    NetworkConn::ShowMessageBox({.title = "The session has ended",
+                                 .text = why + "\n\nTo join again, choose \"Main Menu\" in the "
+                                               "toolbox, then \"Collaborate\".",
+                                 .force_non_modal = true});
 }
+
+} // namespace
 
 std::optional<std::string> CollabSession::ValidCode(std::string_view code)
 {
@@ -51,9 +61,15 @@ void CollabSession::Reload(const std::string& code, Entrance entrance)
     SceneLoader::OneShotEvent([code, entrance] {
         SceneLoader::OneShotEvent([code, entrance, ended = *current] {
             if (ended && *current == ended)
-                Start(code, {}, entrance);
+                Start(code, {.on_error = SayThatItHasEnded}, entrance);
         });
     });
+}
+
+void CollabSession::ModelBegins()
+{
+    if (*current && (*current)->IsComingBack())
+        Stop();
 }
 
 void CollabSession::CodeFromDesktop(const std::string& code)

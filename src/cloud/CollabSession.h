@@ -30,9 +30,11 @@ struct CollabSession {
     // In place of the session and the desktop that are connected now.
     static void Start(const std::string& code, Listener listener, const Entrance& entrance);
     static void Stop();
-    static void Reload(const std::string& code, Entrance entrance); // any thread; soon, by itself
-    static std::shared_ptr<MultiPlayerNetworking> Current();        // none: none was started
-    static void CodeFromDesktop(const std::string& code); // any thread; joins at once, muted
+    // Any thread; soon, by itself. If that fails, a box says that the session has ended.
+    static void Reload(const std::string& code, Entrance entrance);
+    static void ModelBegins(); // of whatever source: a session that is coming back gives way to it
+    static std::shared_ptr<MultiPlayerNetworking> Current(); // none: none was started
+    static void CodeFromDesktop(const std::string& code);    // any thread; joins at once, muted
 };
 
 // The panel in which people type the code. It joins with a code that a desktop sends, too, so that

@@ -127,8 +127,6 @@ void MultiPlayerNetworking::Start()
             Instantiate(SceneLoader::Get<NetworkConn>()->multiPlayerPrefab)->Get<MultiPlayer>();
     if (entrance.muted)
         multiplayer->SendVoiceData(false);
-    if (entrance.view_only)
-        MultiPlayer::DisableEditing(true);
     ws->Connect(server.empty() ? "" : server + "?uid=" + GetProcessUid());
 }
 
@@ -137,6 +135,8 @@ void MultiPlayerNetworking::ChannelOpened()
     if (!multiplayer)
         return ws->Close();
     published_settings = MultiPlayer::MySettings();
+    if (entrance.view_only)
+        published_settings->flags |= MultiPlayer::FLAG_READONLY;
     MMultiEdit join;
     join.hash = code_hash;
     std::erase(join.hash, ' ');
@@ -162,6 +162,12 @@ void MultiPlayerNetworking::ReloadHint()
     // The link may have ended already, and with it what the session forbade.
     const bool view_only = published_settings->flags & MultiPlayer::FLAG_READONLY;
     CollabSession::Reload(code_hash, {.view_only = view_only});
+}
+
+bool MultiPlayerNetworking::IsComingBack() const
+{
+    const auto linked = SceneLoader::Get<NetworkConn>()->IsConnectedCollaboratively();
+    return entrance.reloading && linked.get() != this;
 }
 
 void MultiPlayerNetworking::Shutdown()
@@ -194,8 +200,10 @@ void MultiPlayerNetworking::DisplayConnectionProgress(const std::string& progres
 void MultiPlayerNetworking::DisplayError(const std::string& error)
 {
     Log::Warning(error);
-    if (listener.on_error && multiplayer) // asked now: an error ends the session right away
-        SceneLoader::OneShotEvent([tell = listener.on_error, error] { tell(error); });
+    // Asked now: an error ends the session right away. One that comes back by itself says nothing.
+    if (listener.on_error && multiplayer && !session_will_reload)
+        SceneLoader::OneShotEvent(
+            [tell = std::exchange(listener.on_error, nullptr), error] { tell(error); });
 }
 
 // ── Sending ──
@@ -284,6 +292,8 @@ void MultiPlayerNetworking::ReceiveRemotePlayerPosition(const RawBytes& rawdata)
 
 void MultiPlayerNetworking::AcceptMessage(const CCommand& command)
 {
+    if (!multiplayer)
+        return; // it has ended meanwhile
     const std::string& cmd = command.cmd;
     if (MultiPlayer::Accept(multiplayer, {cmd, command.id, command.v, command.count, command.flags,
                                           int(command.count), command.names, command.param}))
@@ -292,14 +302,15 @@ void MultiPlayerNetworking::AcceptMessage(const CCommand& command)
         DisplayConnectionProgress("connected, waiting for data to be ready");
         session_will_reload = true;
         self_client_id = command.id;
+        if (entrance.view_only)
+            MultiPlayer::DisableEditing(true);
     } else if (cmd == "connection_progress") {
         DisplayConnectionProgress(command.v);
     } else if (cmd == "bad_hash") {
         DoneStartingUp();
         DisplayError("No SketchUp running with code \"" + code_hash + "\"");
     } else if (cmd == "force_readonly") {
-        if (multiplayer)
-            multiplayer->MsgForceReadOnly(command.flags);
+        multiplayer->MsgForceReadOnly(command.flags);
     } else if (cmd == "shared_data") {
         shared_data_mgr.HandleIncomingMsg(command.v, command.param.value_or(std::vector<double>()));
     } else if (cmd == "shared_data_ack") {

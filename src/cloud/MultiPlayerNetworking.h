@@ -23,6 +23,7 @@ public:
                                                          const CollabSession::Entrance& entrance);
     static const std::string& GetProcessUid(); // digits, the same for the whole run
     void Shutdown() override;                  // soon, and nobody joins again; any thread
+    bool IsComingBack() const;                 // by itself, and has no link yet
 
     // ── ISession ──
     void ReceiveRemotePlayerPosition(const RawBytes& rawdata) override;
