@@ -56,10 +56,9 @@ bool ModelIsThere()
 SnapshotFrom WholeModelInView(float field_of_view)
 {
     // Each person of a session looks from another side, and so sees the others across the model.
-    constexpr float FROM_ONE_TO_THE_NEXT = 137.5f; // degrees
     const auto others = Offered<IRally>();
-    const auto number = others ? others->ComputeNumberMaybeUniqueAmongPlayers() : std::nullopt;
-    const float side = float(std::fmod(double(number.value_or(0)) * FROM_ONE_TO_THE_NEXT, 360));
+    const auto turn = others ? others->TurnAmongPlayers() : std::nullopt;
+    const float side = float(turn.value_or(0) * 360);
     const Vector3 ahead = Euler({0, side, 0}) * Normalized({-0.5f, -0.45f, 0.75f});
 
     const Bounds bounds = FindAll<Model>().at(0)->GetWorldBoundsIncludingY0();

@@ -1,5 +1,7 @@
 #include "cloud/MultiPlayer.h"
 
+#include <set>
+
 #include "cloud/DSoundNetwork.h"
 #include "cloud/O_HeadSetAndController.h"
 #include "core/Offered.h"
@@ -171,14 +173,38 @@ void MultiPlayer::MsgDisconnected(int old_id, int remaining_count)
     TellPages();
 }
 
-std::optional<int64_t> MultiPlayer::ComputeNumberMaybeUniqueAmongPlayers() const
+// Programs hear of who comes and goes at different moments. So each id has a place of its own, and
+// only lower ones can have taken it.
+std::optional<double> MultiPlayer::TurnAmongPlayers(int my_id) const
 {
+    constexpr int PLACES = 8;                             // a power of two
+    constexpr double FROM_ONE_TO_THE_NEXT = 3.0 / PLACES; // across
     if (other_players.empty())
         return std::nullopt;
-    int64_t sum = 0;
+    int64_t me = my_id;
+    if (my_id == 0) // all know the same sum of ids, less their own
+        for (const auto& [id, player] : other_players)
+            me -= id;
+
+    std::set<int64_t> free;
+    int round = 0; // the first eight people, the next ones between them
+    auto take_place = [&](int64_t id) {
+        if (free.empty()) {
+            for (int place = 0; place < PLACES; ++place)
+                free.insert(place);
+            ++round;
+        }
+        auto place = free.lower_bound(id & (PLACES - 1));
+        if (place == free.end())
+            place = free.begin();
+        const double turn = double(*place) * FROM_ONE_TO_THE_NEXT + (1 - 1.0 / round) / PLACES;
+        free.erase(place);
+        return std::fmod(turn, 1);
+    };
     for (const auto& [id, player] : other_players)
-        sum += id;
-    return sum;
+        if (id < me)
+            take_place(id);
+    return take_place(me);
 }
 
 void MultiPlayer::OtherPlayer::DestroyModels(bool play_bell_again)

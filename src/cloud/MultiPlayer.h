@@ -72,8 +72,8 @@ public:
     };
     const std::map<int, OtherPlayer>& EnumOtherPlayers() const { return other_players; } // by id
     int num_other_connected_players = 0;
-    // The sum of their ids; none: nobody else is here.
-    std::optional<int64_t> ComputeNumberMaybeUniqueAmongPlayers() const;
+    // As IRally has it. Where my id isn't known, 0, two people may have the same.
+    std::optional<double> TurnAmongPlayers(int my_id) const;
     void RemoveAllRemotePlayers();
     // Somebody came, went or changed, or I have: for pages that list people.
     static engine::Event<>& PeopleChanged();

@@ -3,6 +3,7 @@
 #include "cloud/IMultiPlayerNetworking.h"
 #include "cloud/MultiPlayer.h"
 #include "core/SceneLoader.h"
+#include "link/NetworkConn.h"
 #include "model/Model.h"
 #include "vrui/Pelmora.h"
 #include "wire/KApplyGeometry.h"
@@ -46,9 +47,9 @@ void Rally::RallyToMe(Vector3 target_position, float target_scale)
                    in_model({-ahead.z, 0, ahead.x}), target_scale);
 }
 
-std::optional<int64_t> Rally::ComputeNumberMaybeUniqueAmongPlayers() const
+std::optional<double> Rally::TurnAmongPlayers() const
 {
     auto* session = CurrentSession();
-    return session ? session->GetMultiPlayer()->ComputeNumberMaybeUniqueAmongPlayers()
-                   : std::nullopt;
+    const int me = SceneLoader::Get<NetworkConn>()->NativeGroupClientId();
+    return session ? session->GetMultiPlayer()->TurnAmongPlayers(me) : std::nullopt;
 }

@@ -25,7 +25,7 @@ public:
     void RallyToMe() override;
     void RallyToMe(engine::Vector3 target_position, float target_scale) override;
     void RallyToMeIfEnabled() override;
-    std::optional<int64_t> ComputeNumberMaybeUniqueAmongPlayers() const override;
+    std::optional<double> TurnAmongPlayers() const override;
 
 private:
     bool auto_rally = false;

@@ -15,6 +15,7 @@ public:
     virtual void RallyToMe() = 0; // to the floor under the head, at the model's present scale
     virtual void RallyToMe(engine::Vector3 target_position, float target_scale) = 0; // in the model
     virtual void RallyToMeIfEnabled() = 0;
-    // The sum of the other players' ids; none: nobody else is here.
-    virtual std::optional<int64_t> ComputeNumberMaybeUniqueAmongPlayers() const = 0;
+    // My own place where all gather in a circle, from 0 to 1 for a whole turn; none: nobody else is
+    // here.
+    virtual std::optional<double> TurnAmongPlayers() const = 0;
 };

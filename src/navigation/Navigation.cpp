@@ -167,10 +167,10 @@ void Navigation::OffsetTeleportPositionToAvoidOverlaps(Vector3& center, float sc
     auto others = Offered<IRally>();
     if (!others || !SceneLoader::Get<NetworkConn>()->IsConnectedMultiplayer())
         return;
-    const auto number = others->ComputeNumberMaybeUniqueAmongPlayers();
-    if (!number)
+    const auto turn = others->TurnAmongPlayers();
+    if (!turn)
         return;
-    const double angle = std::remainder(double(*number), 2 * M_PI);
+    const double angle = *turn * 2 * M_PI;
     const float radius = OVERLAP_RADIUS / (scale > 0 ? scale : 1); // in the model
     center.x += radius * float(std::sin(angle));
     center.z += radius * float(std::cos(angle));
