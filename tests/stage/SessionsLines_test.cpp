@@ -84,6 +84,10 @@ TEST_F(SessionsLines, ThatTheServerHasForgottenBeginAnew)
     EXPECT_TRUE(anna.Gets({{"cmd", "stat"}, {"ev", "model group bytes"}}));
     anna.Frames(72);
     EXPECT_FALSE(anna.Came({{"text", {{"cmd", "rename_player"}}}}));
+
+    cloud.Do({{"do", "page"}, {"path", "/multiedit/f1"}, {"status", 503}}); // there is no way back
+    anna.Tell({{"cmd", "reload_hint"}});
+    EXPECT_TRUE(anna.FramesUntil([&] { return bool(anna.FindText("The session has ended")); }));
 }
 
 TEST_F(SessionsLines, EndWhenADesktopIsPreferred)
