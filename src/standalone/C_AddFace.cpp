@@ -1,6 +1,7 @@
 #include "standalone/C_AddFace.h"
 
 #include "standalone/C_Pencil.h"
+#include "standalone/FaceFront.h"
 #include "standalone/FaceSite.h"
 #include "standalone/PlaneDrawing.h"
 
@@ -10,10 +11,12 @@ void C_AddFace::UpdateGeometry(ContentEdit& cedit)
     if (v_list.empty())
         return;
     if (auto face = ContentEdit::TryCreateFaceDefinition(FaceDefinition::Loop(v_list), {})) {
-        if (LiesInPlane(*face, face->plane))
+        if (LiesInPlane(*face, face->plane)) {
             InsertNewFace(cedit, face, nullptr);
-        else
+            TurnOutwards(cedit, *face);
+        } else {
             InsertFolded(cedit, *face);
+        }
         return;
     }
     Vector3d before = v_list.back();
@@ -45,7 +48,7 @@ void C_AddFace::InsertNewFace(ContentEdit& cedit, const FaceRef& new_fdef, CSele
     for (const FaceRef& face : site.covered)
         cedit.RemoveFaceEdgeDefinition(face);
     for (const FaceRef& part : site.parts) {
-        C_Pencil::AddFaceDefinitionRemovingAdjacentEdges(cedit, part, false);
+        C_Pencil::AddFaceDefinitionRemovingAdjacentEdges(cedit, part);
         if (csel1)
             csel1->Add(part);
     }

@@ -36,10 +36,8 @@ public:
     // Makes a face of each flat loop that the edge closes, in any plane. A plane in which the edge
     // bounds a face already gets no other.
     static void AddNewFaces(ContentEdit& cedit, const Vector3d& s1, const Vector3d& s2);
-    // Free-standing edges on its sides are now the face's own. With `check_holes`, it goes round
-    // the faces that lie inside.
-    static void AddFaceDefinitionRemovingAdjacentEdges(ContentEdit& cedit, FaceRef fdef,
-                                                       bool check_holes);
+    // Free-standing edges on its sides are now the face's own.
+    static void AddFaceDefinitionRemovingAdjacentEdges(ContentEdit& cedit, const FaceRef& fdef);
 
 private:
     std::vector<Vector3d> FindSplitPoints(const ContentEdit& cedit, const Vector3d& from,

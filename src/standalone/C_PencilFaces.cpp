@@ -1,6 +1,7 @@
 // Faces along a new edge: those that it divides, and those that it closes.
 
 #include "standalone/C_Pencil.h"
+#include "standalone/FaceFront.h"
 #include "standalone/PlaneDrawing.h"
 
 // ── What lies in a plane ──
@@ -106,7 +107,7 @@ int C_Pencil::SplitFacesAroundEdge(ContentEdit& cedit, const Vector3d& s1, const
             continue;
         cedit.RemoveFaceEdgeDefinition(face);
         for (auto& part : parts)
-            AddFaceDefinitionRemovingAdjacentEdges(cedit, part.Of(*face), false);
+            AddFaceDefinitionRemovingAdjacentEdges(cedit, part.Of(*face));
         number_of_splits++;
     }
     return number_of_splits;
@@ -173,16 +174,12 @@ static void RemoveDeadEnds(std::vector<Vector3d>& loop)
 
 // The face that the edge closes on its inner side, or none.
 static FaceRef SearchNewFace(const ContentEdit& cedit, const BVHVertex* start,
-                             const BVHVertex* stop, Vector3d normal)
+                             const BVHVertex* stop, const Vector3d& normal)
 {
     std::vector<Vector3d> chain = SearchNewFace1(cedit.bvh_vertex_tree(), start, stop, normal);
     RemoveDeadEnds(chain);
     if (chain.size() < 3)
         return nullptr;
-    if (Vector3d::Distance2(normal, Vector3d::down) < POINT_EPSILON2) { // level faces look up
-        normal = -normal;
-        std::reverse(chain.begin(), chain.end());
-    }
     FaceDefinition::Loop loop(chain);
     if (ContentEdit::SignedArea(normal, loop) < POINT_EPSILON2)
         return nullptr;
@@ -220,32 +217,6 @@ static std::vector<Vector3d> PlanesAround(const VertexBVH& tree, const BVHVertex
     for (Vector3d& normal : across)
         normal = normal.normalized();
     return across;
-}
-
-void C_Pencil::AddNewFaces(ContentEdit& cedit, const Vector3d& s1, const Vector3d& s2)
-{
-    const VertexBVH& tree = cedit.bvh_vertex_tree();
-    const BVHVertex *start = tree.TryGetVertex(s1), *stop = tree.TryGetVertex(s2);
-    if (!start || !stop)
-        return;
-    std::vector<Vector3d> known;
-    for (const FaceRef& face : tree.GetFedefsAroundEdge<FaceDefinition>(s1, s2))
-        known.push_back(face->plane.normal);
-
-    std::vector<FaceRef> found;
-    for (const Vector3d& normal : PlanesAround(tree, *start, stop->Position())) {
-        constexpr double NEARLY_THE_SAME = 0.99999; // cosine
-        if (std::any_of(known.begin(), known.end(), [&](const Vector3d& other) {
-                return std::abs(Vector3d::Dot(normal, other)) > NEARLY_THE_SAME;
-            }))
-            continue;
-        known.push_back(normal);
-        for (const Vector3d& side : {normal, -normal})
-            if (auto face = SearchNewFace(cedit, start, stop, side))
-                found.push_back(std::move(face));
-    }
-    for (const FaceRef& face : found)
-        AddFaceDefinitionRemovingAdjacentEdges(cedit, face, true);
 }
 
 // ── Adding ──
@@ -300,14 +271,43 @@ static bool FitIn(const ContentEdit& cedit, FaceDefinition& fdef)
            });
 }
 
-void C_Pencil::AddFaceDefinitionRemovingAdjacentEdges(ContentEdit& cedit, FaceRef fdef,
-                                                      bool check_holes)
+void C_Pencil::AddFaceDefinitionRemovingAdjacentEdges(ContentEdit& cedit, const FaceRef& fdef)
 {
-    if (check_holes && !FitIn(cedit, *fdef))
-        return;
     cedit.AddFaceEdgeDefinition(fdef);
     for (const SymEdge& side : fdef->EnumEdges())
         for (const EdgeRef& edge :
              cedit.bvh_vertex_tree().GetFedefsAroundEdge<EdgeDefinition>(side.v1, side.v2))
             cedit.RemoveFaceEdgeDefinition(edge);
+}
+
+void C_Pencil::AddNewFaces(ContentEdit& cedit, const Vector3d& s1, const Vector3d& s2)
+{
+    const VertexBVH& tree = cedit.bvh_vertex_tree();
+    const BVHVertex *start = tree.TryGetVertex(s1), *stop = tree.TryGetVertex(s2);
+    if (!start || !stop)
+        return;
+    std::vector<Vector3d> known;
+    for (const FaceRef& face : tree.GetFedefsAroundEdge<FaceDefinition>(s1, s2))
+        known.push_back(face->plane.normal);
+
+    std::vector<FaceRef> found;
+    for (const Vector3d& normal : PlanesAround(tree, *start, stop->Position())) {
+        constexpr double NEARLY_THE_SAME = 0.99999; // cosine
+        if (std::any_of(known.begin(), known.end(), [&](const Vector3d& other) {
+                return std::abs(Vector3d::Dot(normal, other)) > NEARLY_THE_SAME;
+            }))
+            continue;
+        known.push_back(normal);
+        for (const Vector3d& side : {normal, -normal})
+            if (auto face = SearchNewFace(cedit, start, stop, side))
+                found.push_back(std::move(face));
+    }
+    for (FaceRef& face : found) {
+        if (!FitIn(cedit, *face))
+            continue;
+        if (ShowsItsBack(tree, *face))
+            face = ContentEdit::Reverse(*face);
+        AddFaceDefinitionRemovingAdjacentEdges(cedit, face);
+        TurnOutwards(cedit, *face);
+    }
 }

@@ -106,7 +106,7 @@ static void AddOrCancel(ContentEdit& cedit, const FaceRef& new_fdef)
                 return inside && LiesInside(*inside, normal, LoopsOf(*face));
             });
         if (covered == site.covered.end())
-            C_Pencil::AddFaceDefinitionRemovingAdjacentEdges(cedit, part, false);
+            C_Pencil::AddFaceDefinitionRemovingAdjacentEdges(cedit, part);
         else if (Vector3d::Dot((*covered)->plane.normal, normal) < 0)
             cedit.RemoveFaceEdgeDefinition(*covered);
     }

@@ -245,8 +245,8 @@ TEST_F(DrawingTools, AnExtrudedFaceIsTheEdgesOfItsNewSides)
     ASSERT_EQ(edit.size(), 13u);
     for (size_t i = 0; i < 12; ++i)
         EXPECT_EQ(edit[i]["cmd"], "edit_add_edge");
-    ExpectPoint(edit[0]["v1"], {0, 0, L});
-    ExpectPoint(edit[0]["v2"], {0, 0, 51.181102362204727});
+    ExpectPoint(edit[0]["v1"], {0, L, L});
+    ExpectPoint(edit[0]["v2"], {0, L, 51.181102362204727});
     EXPECT_EQ(edit[12]["op_name"], "Extrude");
 }
 

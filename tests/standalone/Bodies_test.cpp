@@ -87,6 +87,29 @@ TEST_F(ModellingTest, ABodyMadeOfOneFaceLooksOutwards)
     }
 }
 
+// Whichever way each line is drawn.
+TEST_F(ModellingTest, ABodyMadeOfLinesLooksOutwards)
+{
+    const Vector3d a{0, 0, 0}, b{4, 0, 0}, c{4, 0, 3}, d{0, 0, 3}, up{0, 2, 0}, // of the walls
+        left{0, 3, 1.5}, right{4, 3, 1.5}, below{2, -3, 1};
+    const std::vector<SymEdge> floor{{a, b}, {b, c}, {c, d}, {d, a}},
+        house{{a, a + up},      {b, b + up},      {c, c + up},    {d, d + up},
+              {a + up, b + up}, {c + up, d + up}, {a + up, left}, {left, d + up},
+              {b + up, right},  {right, c + up},  {left, right}},
+        hanging_pyramid{{a, below}, {b, below}, {c, below}, {d, below}};
+    std::mt19937 random(1);
+    for (const auto& [rest, volume] : {std::pair{house, 30}, {hanging_pyramid, 12}})
+        for (int i = 0; i < 20; i++) {
+            std::vector<SymEdge> lines = floor;
+            lines.insert(lines.end(), rest.begin(), rest.end());
+            for (const SymEdge& line : lines)
+                model.Run({random() % 2 ? Line(line.v1, line.v2) : Line(line.v2, line.v1)});
+            CHECK_MODEL(model);
+            ASSERT_NEAR(Volume(), volume, 1e-9);
+            model.Undo(int(lines.size()));
+        }
+}
+
 TEST_F(Bodies, AreStretchedByWhatMoves)
 {
     struct Case {

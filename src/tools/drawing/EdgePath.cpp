@@ -1,5 +1,7 @@
 #include "tools/drawing/EdgePath.h"
 
+#include <unordered_map>
+
 #include "core/Vector3Bag.h"
 
 using engine::Vector3;
@@ -56,6 +58,35 @@ std::vector<Vector3d> EdgePath::ThroughNearestEdge(const Edges& edges, const Vec
     if (Vector3d::Distance2(to, path.front()) > Vector3d::Distance2(to, path.back()))
         std::reverse(path.begin(), path.end());
     return path;
+}
+
+std::vector<std::vector<SymEdge>> EdgePath::Lines(std::span<const SymEdge> edges)
+{
+    std::unordered_map<Vector3d, std::vector<size_t>> by_end;
+    for (size_t i = 0; i < edges.size(); ++i)
+        for (const Vector3d& end : {edges[i].v1, edges[i].v2})
+            by_end[end].push_back(i);
+    std::vector<std::vector<SymEdge>> lines;
+    std::vector<bool> taken(edges.size());
+    auto take = [&](size_t i, bool as_it_runs) {
+        if (!taken[i])
+            lines.back().push_back(as_it_runs ? edges[i] : edges[i].Reverse());
+        taken[i] = true;
+    };
+    for (size_t first = 0; first < edges.size(); ++first) {
+        if (taken[first])
+            continue;
+        lines.emplace_back();
+        take(first, true);
+        for (size_t k = 0; k < lines.back().size(); ++k) { // which grows
+            const auto [v1, v2] = lines.back()[k];
+            for (size_t next : by_end[v2])
+                take(next, edges[next].v1 == v2);
+            for (size_t next : by_end[v1])
+                take(next, edges[next].v2 == v1);
+        }
+    }
+    return lines;
 }
 
 double EdgePath::Length(const std::vector<Vector3d>& path)

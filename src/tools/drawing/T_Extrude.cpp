@@ -5,6 +5,7 @@
 #include "engine/scene/Template.h"
 #include "link/EditRecords.h"
 #include "link/ExecuteOp.h"
+#include "tools/drawing/EdgePath.h"
 #include "tools/drawing/SelectedShape.h"
 #include "wire/KApplyGeometry.h"
 
@@ -83,6 +84,7 @@ bool T_Extrude::StartExtrude(const Pick& closest)
     Extrusion found;
     PathStarts::Shape shape;
     std::vector<Vector3d> corners;
+    std::vector<SymEdge> edges_alone;
     {
         auto access = geometry->WaitReadAccess();
         for (const Pick& item :
@@ -94,12 +96,23 @@ bool T_Extrude::StartExtrude(const Pick& closest)
             for (const SymEdge& edge : item->EnumEdges()) {
                 if (edge.v1 == edge.v2)
                     continue;
-                found.start_edges.push_back(edge);
                 corners.insert(corners.end(), {edge.v1, edge.v2});
-                if (!on_face)
+                if (on_face) {
+                    found.start_edges.push_back(edge);
+                    found.normals.push_back(on_face->face->plane.normal);
+                } else {
+                    edges_alone.push_back(edge);
                     shape.items.push_back({nullptr, edge});
+                }
             }
         }
+    }
+    for (const auto& line : EdgePath::Lines(edges_alone)) {
+        Vector3d normal; // of what it encloses; zero: it is straight
+        for (const auto& [v1, v2] : line)
+            normal += Vector3d::Cross(v2 - line[0].v1, v1 - line[0].v1);
+        found.start_edges.insert(found.start_edges.end(), line.begin(), line.end());
+        found.normals.resize(found.start_edges.size(), normal);
     }
     if (corners.empty())
         return false;
@@ -339,7 +352,14 @@ bool T_Extrude::TryContinuePath(Select& closest)
 
 std::vector<Sweep::ExtrudedEdge> T_Extrude::NewFaces() const
 {
-    return GenerateNewFaces(extrusion->start_edges, extrusion->follow_path, choices->cap);
+    const std::vector<Target>& path = extrusion->follow_path;
+    if (path.empty())
+        return {};
+    std::vector<SymEdge> edges = extrusion->start_edges;
+    for (size_t i = 0; i < edges.size(); ++i)
+        if (Vector3d::Dot(extrusion->normals[i], path[0].GetDirection()) < 0)
+            edges[i] = edges[i].Reverse(); // else its faces would look into the new body
+    return GenerateNewFaces(std::move(edges), path, choices->cap);
 }
 
 void T_Extrude::DrawOverlayFaces(std::optional<Vector3d> closing_with_center) const
@@ -368,7 +388,8 @@ void T_Extrude::HandleAccept()
                 edit.push_back(record);
             }
         } else { // the desktop finds the faces between edges
-            std::vector<Vector3d> line{face.v2, face.v3, face.v4, face.v1};
+            // A local model's faces run against the edge that closes them, if nothing else counts.
+            std::vector<Vector3d> line{face.v1, face.v4, face.v3, face.v2};
             line.erase(std::unique(line.begin(), line.end()), line.end());
             const RecordList edges = NewEdges(nat, line);
             edit.insert(edit.end(), edges.begin(), edges.end());

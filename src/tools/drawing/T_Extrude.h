@@ -25,6 +25,7 @@ private:
     struct Extrusion {
         std::shared_ptr<const PathStarts::Shape> shape;
         std::vector<SymEdge> start_edges;
+        std::vector<Vector3d> normals; // round which each of them runs, as a face's edges do
         std::optional<PathStarts::Search> compute_red_edges;
         std::vector<Target> follow_path;
         bool path_along_edges = false;              // else a straight line, of one piece
