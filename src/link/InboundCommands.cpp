@@ -18,8 +18,6 @@ constexpr std::string_view OTHERS[] = {"",
                                        "skm_loaded",
                                        "texturescomplete",
                                        "cancelwait",
-                                       "selection",
-                                       "selection_client",
                                        "setconfig",
                                        "teleport",
                                        "model_filename_save",
@@ -30,7 +28,6 @@ constexpr std::string_view OTHERS[] = {"",
                                        "list_files",
                                        "recdata",
                                        "found_faces",
-                                       "start_tutorial",
                                        "start_tutorial_video",
                                        "point_cloud",
                                        "point_cloud_data",
@@ -60,7 +57,10 @@ constexpr std::string_view CHANGE_THE_MODEL[] = {"materials",
                                                  "set_scene",
                                                  "set_scene_shadow_info",
                                                  "shadow_info",
-                                                 "model_filename"};
+                                                 "model_filename",
+                                                 "selection",
+                                                 "selection_client",
+                                                 "start_tutorial"}; // says what is allowed in it
 
 struct Slot {
     InboundCommands::Handler handler;

@@ -26,6 +26,8 @@ void NetworkConn::ProcessIncomingLocalCommand(const std::shared_ptr<LocalThreadC
 {
     // Any machine nearby can connect, also while the person edits a file of their own.
     if (!HasBegunTheModel(from) && InboundCommands::ChangesTheModel(command)) {
+        if (command.cmd == "setconfig" && from && from->KeepOption(command))
+            return; // it may begin its own
         engine::Log::Warning(NumberOfLastLine() + "\"" + command.cmd +
                              "\" for a model that somebody else has begun");
         return;

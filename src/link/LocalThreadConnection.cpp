@@ -83,6 +83,19 @@ void LocalThreadConnection::LogOutboundPacket(const std::string& json)
     Log::Info(json);
 }
 
+bool LocalThreadConnection::KeepOption(const QCommand& option)
+{
+    constexpr size_t MOST = 8;          // there are three
+    constexpr int64_t LARGEST = 10'000; // bytes
+    if (option.SizeEstimate() > LARGEST)
+        return false;
+    std::erase_if(options, [&](const QCommand& old) { return old.name == option.name; });
+    if (options.size() == MOST)
+        return false;
+    options.push_back(option);
+    return true;
+}
+
 void LocalThreadConnection::ReceiveRemotePlayerPosition(const RawBytes& rawdata)
 {
     if (session)

@@ -2,6 +2,10 @@
 // The connection to whoever shows the model: a desktop, a relay, or a session with others. The only
 // concrete one.
 
+#include <memory>
+#include <utility>
+#include <vector>
+
 #include "core/Timed.h"
 #include "wire/GenericThreadConnection.h"
 
@@ -29,6 +33,10 @@ public:
     const std::shared_ptr<ISession>& mp_session() const { return session; } // none: not a session
     bool real_local_connection = false; // the desktop runs on this very machine
 
+    // What its desktop has set before it began the model for which that is. Main thread.
+    bool KeepOption(const QCommand& option); // false: nobody needs so much
+    std::vector<QCommand> TakeOptions() { return std::exchange(options, {}); }
+
 protected:
     std::string ClassName() const override { return "LocalThreadConnection"; }
     void LogOutboundPacket(const std::string& json) override;
@@ -36,5 +44,6 @@ protected:
 
 private:
     std::shared_ptr<ISession> session;
+    std::vector<QCommand> options; // of each name the newest, in the order in which they came
     Timed::Time next_sending_position;
 };

@@ -60,7 +60,12 @@ GeomBkgndThread& NetworkConn::Thread() const
 
 void NetworkConn::FillLoadingSlots()
 {
-    Fill("clearmodel", [](NetworkConn& hub, const Inbound& in) { hub.ClearModel(in); });
+    Fill("clearmodel", [](NetworkConn& hub, const Inbound& in) {
+        hub.ClearModel(in);
+        if (in.local_conn && hub.HasBegunTheModel(in.local_conn))
+            for (const QCommand& option : in.local_conn->TakeOptions())
+                Guarded([&] { hub.SetConfig(option); });
+    });
     Fill("materials", [](NetworkConn& hub, const Inbound& in) {
         const Matrix4x4d edit_transform = QCommand::Matrix(in.record.transform);
         hub.model->SetEditTransform(edit_transform);

@@ -155,6 +155,9 @@ TEST_F(Loading, WhoHasNotBegunAModelChangesNothingInIt)
         Hub().ProcessLoadingCommandFromStandalone(Record(frame));
     ASSERT_TRUE(FramesUntil([&] { return Hub().model_is_updating == false; }));
     const auto allowed = Root().allowed_actions;
+    rooms.selection = {1};
+    bool lesson_began = false; // it takes tools away
+    InboundCommands::Fill("start_tutorial", [&](const Inbound&) { lesson_began = true; });
     Peer stranger;
     Connect(stranger);
     auto emptied = peers::MakeSquare().AsUpdate();
@@ -163,12 +166,23 @@ TEST_F(Loading, WhoHasNotBegunAModelChangesNothingInIt)
     for (const auto& frame : emptied)
         stranger.Send(frame);
     stranger.Send({{{"cmd", "setconfig"}, {"name", "allowed_actions"}, {"v", {1}}}, {}});
+    stranger.Send({{{"cmd", "start_tutorial"}, {"id", 0}}, {}});
+    for (const char* cmd : {"selection", "selection_client"})
+        stranger.Send({{{"cmd", cmd}, {"id", 0}, {"id_list", Json::array()}}, {}});
     LogLines log;
     stranger.Send({{{"cmd", "debug"}, {"name", "behind them"}}, {}});
     ASSERT_TRUE(FramesUntil([&] { return log.Has("behind them"); }));
     ASSERT_TRUE(engine::inner::WaitUntilIdle(60));
     EXPECT_EQ(Content().WaitReadAccess()->CurrentCDef()->FacesEdges().size(), 1u);
     EXPECT_EQ(Root().allowed_actions, allowed);
+    EXPECT_EQ(rooms.selection, std::vector{1});
+    EXPECT_FALSE(lesson_began);
+    InboundCommands::Fill("start_tutorial", {});
+
+    auto own = peers::MakeSquare();
+    std::erase_if(own.frames, [](const auto& frame) { return frame.record["cmd"] == "setconfig"; });
+    ASSERT_TRUE(Load(stranger, own));
+    EXPECT_FALSE(Root().allowed_actions[Model::AA_EDITING]) << "what it has set is for its own";
 }
 
 TEST_F(Loading, ALocalFileLeavesTheLinkInItsEarlyMode)
