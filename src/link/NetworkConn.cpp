@@ -94,8 +94,10 @@ void NetworkConn::HearNewcomers()
         if (!first)
             continue;
         std::erase(newcomers, newcomer);
-        if (first->cmd == "disconnected")
+        if (first->cmd == "disconnected") {
+            newcomer->Shutdown(); // whoever only says so may stay
             continue;
+        }
         TakeOver(newcomer);
         return ProcessIncomingLocalCommand(newcomer, *first, false);
     }
