@@ -195,6 +195,9 @@ void NetworkConn::CmdClearModel(const std::shared_ptr<LocalThreadConnection>& fr
 
     model_is_updating = update_is_open = true;
     KeepLinkAlive();
+    // First, since ends of updates of the old model may still come while it is shut down.
+    model_source = std::make_shared<ModelSource>();
+    model_source->conn.Set(from);
     model->SetupEmptyModel(std::move(begun.min_max), begun.initial_scale, begun.tutorial,
                            is_standalone, filename.value_or(""));
     if (auto tools = Offered<IToolSide>())
@@ -204,15 +207,12 @@ void NetworkConn::CmdClearModel(const std::shared_ptr<LocalThreadConnection>& fr
     SceneLoader::Get<CustomSceneData>()->ClearCustomSceneData();
     DisplayOptions::AdjustDisplayQuality();
 
-    model_source = std::make_shared<ModelSource>();
-    model_source->conn.Set(from);
     auto& thread = *model->geometry->bkgnd_thread;
-    thread.progress = [hub = Ref<NetworkConn>(this), source = model_source,
-                       geometry = std::weak_ptr(model->geometry)](const std::string&,
-                                                                  bool orient_anim_only) {
+    thread.progress = [hub = Ref<NetworkConn>(this), source = model_source](const std::string&,
+                                                                            bool orient_anim_only) {
         SceneLoader::OneShotEvent([=] {
             if (hub)
-                hub->UpdateEnded(geometry.lock(), source, orient_anim_only);
+                hub->UpdateEnded(source, orient_anim_only);
         });
     };
     thread.refresh_cdef = [source =
@@ -286,16 +286,14 @@ Event<const std::vector<std::string>&>& NetworkConn::MaterialFolders()
 
 // ── The end of an update ──
 
-void NetworkConn::UpdateEnded(std::shared_ptr<Geometry> geometry,
-                              std::shared_ptr<ModelSource> source, bool orient_anim_only)
+void NetworkConn::UpdateEnded(std::shared_ptr<ModelSource> source, bool orient_anim_only)
 {
-    if (!geometry || model->geometry != geometry)
+    if (source != model_source)
         return; // another model has begun meanwhile
     if (model->huge_sketch->WaitingToFlush()) {
-        SceneLoader::OneShotEvent([hub = Ref<NetworkConn>(this), geometry = std::weak_ptr(geometry),
-                                   source, orient_anim_only] {
+        SceneLoader::OneShotEvent([hub = Ref<NetworkConn>(this), source, orient_anim_only] {
             if (hub)
-                hub->UpdateEnded(geometry.lock(), source, orient_anim_only);
+                hub->UpdateEnded(source, orient_anim_only);
         });
         return;
     }
@@ -308,7 +306,7 @@ void NetworkConn::LocalEditApplied(const std::shared_ptr<Geometry>& geometry)
     if (!geometry || model->geometry != geometry)
         return;
     model_is_updating = true;
-    UpdateEnded(geometry, model_source, false);
+    UpdateEnded(model_source, false);
 }
 
 void NetworkConn::ModelIsNowLoaded(bool orient_anim_only)
@@ -371,15 +369,14 @@ void NetworkConn::FirstPlacement()
     navigation->SetTeleportsSinceLastClear(Teleports::None);
 }
 
-// A link has ended and none takes its place: what it began must not keep everyone waiting.
-void NetworkConn::LinkIsLost()
+bool NetworkConn::EndWhatItsLinkBegan()
 {
     if (!model_source || !*model_source->conn.Get())
-        return; // the model came from elsewhere
+        return false; // the model came from elsewhere
     model_source->conn.Set(nullptr);
-    if (EndUnfinishedModel())
-        SetErrorTextOnController("Lost\nSkUp");
+    const bool cut_short = EndUnfinishedModel();
     CmdCancelWait(0); // nobody answers the edits that still blink
+    return cut_short;
 }
 
 void NetworkConn::EndBrokenLoad()

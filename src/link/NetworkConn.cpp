@@ -106,6 +106,7 @@ void NetworkConn::HearNewcomers()
 void NetworkConn::TakeOver(std::shared_ptr<LocalThreadConnection> desktop)
 {
     CloseConnections();
+    EndWhatItsLinkBegan(); // without a word, since a model mostly follows
     local_conn = std::move(desktop);
     KeepLinkAlive();
     DownloadStats::show_main = true;
@@ -118,6 +119,7 @@ void NetworkConn::AcceptedCloudConnection(std::shared_ptr<IBinaryConnection> loc
                                           bool early_message_mode)
 {
     CloseConnections();
+    EndWhatItsLinkBegan();
     local_conn = LocalThreadConnection::Create(std::move(local_binary_conn), early_message_mode);
     cloud_conn = std::move(new_cloud_conn);
     DownloadStats::show_main = true;
@@ -158,7 +160,8 @@ void NetworkConn::KeepLinkAlive()
 void NetworkConn::ShutdownConn()
 {
     CloseConnections();
-    LinkIsLost();
+    if (EndWhatItsLinkBegan())
+        SetErrorTextOnController("Lost\nSkUp");
 }
 
 void NetworkConn::ShutdownConnOver(const IBinaryConnection& carrier)

@@ -186,7 +186,8 @@ private:
     void TakeOver(std::shared_ptr<LocalThreadConnection> desktop);
     void CloseConnections();
     void CloseForGood(); // also those that have said nothing yet
-    void LinkIsLost();
+    // The link has ended: what it began must keep nobody waiting. True: that was cut short.
+    bool EndWhatItsLinkBegan();
     bool EndUnfinishedModel(); // false: it was whole
     void KeepLinkAlive();
     std::string NumberOfLastLine() const;
@@ -202,8 +203,7 @@ private:
     void ModelFilenameSave(const QCommand& record);
     void SetConfig(const QCommand& record);
     void Flush(bool orient_anim_only);
-    void UpdateEnded(std::shared_ptr<Geometry> geometry, std::shared_ptr<ModelSource> source,
-                     bool orient_anim_only);
+    void UpdateEnded(std::shared_ptr<ModelSource> source, bool orient_anim_only);
     void ModelIsNowLoaded(bool orient_anim_only);
     void FirstPlacement();
     GeomBkgndThread& Thread() const; // BadRecord without a model
