@@ -63,6 +63,7 @@ bool LinkTest::Load(peers::Peer& peer, const peers::Model& model)
     peer.SendModel(model);
     return FramesUntil([&] {
         return Root().geometry != before && Content().textures_complete &&
-               Hub().model_is_updating == false;
+               Hub().model_is_updating == false &&
+               SceneLoader::Get<SplashScreen>()->Level() <= SplashScreen::ShowLevel::Ready;
     });
 }

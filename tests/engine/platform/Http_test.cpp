@@ -167,7 +167,7 @@ TEST(Http, TasksWaitForSeveralTransfersAtOnce)
     };
     StartTask(host, fetch(slow.At("/"), &order));
     StartTask(host, fetch(fast.At("/"), &order));
-    auto stopped = StartTask(host, fetch(fast.At("/"), &order));
+    auto stopped = StartTask(host, fetch(slow.At("/"), &order));
     StopTask(stopped); // its answer has nowhere to go
     for (int i = 0; i < 2000 && order.size() < 10; ++i) {
         Frame::Step(0);
