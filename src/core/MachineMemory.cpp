@@ -1,5 +1,6 @@
 #include "core/MachineMemory.h"
 
+#include <algorithm>
 #include <fstream>
 #include <new>
 #include <string>
@@ -10,11 +11,12 @@
 
 static bool HardlyAnyIsLeft(int64_t memory)
 {
+    constexpr int64_t ENOUGH = 512 << 20; // a sixteenth of a large machine holds whole towns
     std::ifstream facts("/proc/meminfo");
     for (std::string word; facts >> word;)
         if (word == "MemAvailable:") {
             int64_t kib = 0;
-            return facts >> kib && kib * 1024 < memory / 16;
+            return facts >> kib && kib * 1024 < std::min(memory / 16, ENOUGH);
         }
     return false; // this system doesn't tell
 }
