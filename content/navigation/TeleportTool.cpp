@@ -1,5 +1,7 @@
 // The teleport tool: its icon, what it shows at the hand, and the pictures of its menu.
 
+#include <sstream>
+
 #include "content/OverlayIds.h"
 #include "content/navigation/HallSign.h"
 #include "content/tools/framework/ToolSigns.h"

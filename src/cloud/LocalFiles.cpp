@@ -271,7 +271,7 @@ void LocalFiles::ShowCompleteFileName(const LocalFileDesc& fdesc)
 
 Task LocalFiles::ExportToDae(Ref<LocalFiles> page, LocalFileDesc fdesc)
 {
-    constexpr Color BLACK{0, 0, 0, 1}, CLEAR{0, 0, 0, 0};
+    static constexpr Color BLACK{0, 0, 0, 1}, CLEAR{0, 0, 0, 0};
     constexpr float FADE = 0.4f;
     constexpr double UNTIL_BLACK = 0.5;
     struct Darkness { // ends with the task, wherever that is

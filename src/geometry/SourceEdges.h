@@ -2,7 +2,6 @@
 // Where the edges of one entity stream stand, found by their id and walked in their order. Ids
 // mostly run on from each other, so a plain table finds them; if they don't, a hash does.
 
-#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <limits>
@@ -35,7 +34,8 @@ public:
     const Place* Find(int64_t id) const; // null when missing
     void UseInFace(const Place& edge)
     {
-        std::atomic_ref(edges[&edge - edges.get()].in_face).store(true, std::memory_order_relaxed);
+        // The headset's library has no std::atomic_ref, and places are copied.
+        __atomic_store_n(&edges[&edge - edges.get()].in_face, true, __ATOMIC_RELAXED);
     }
     template <class F>
     void ForEachAlone(F see) const

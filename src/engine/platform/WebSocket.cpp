@@ -4,6 +4,7 @@
 #include <deque>
 #include <future>
 
+#define BOOST_ASIO_DISABLE_CONCEPTS // with them, Clang doesn't know the friends of ssl_stream
 #include <boost/asio/connect.hpp>
 #include <boost/asio/ip/tcp.hpp>
 #include <boost/asio/post.hpp>

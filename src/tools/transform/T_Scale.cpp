@@ -1,5 +1,7 @@
 #include "tools/transform/T_Scale.h"
 
+#include <numbers>
+
 #include "engine/platform/Numbers.h"
 #include "engine/scene/Template.h"
 #include "link/EditRecords.h"
