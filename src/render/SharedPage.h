@@ -19,9 +19,8 @@ public:
     T& Write()
     {
         if (content->readers.load(std::memory_order_acquire) > 0) {
-            SharedPage copy = New();
-            copy.content->value = content->value;
-            *this = std::move(copy);
+            // With memory of its own: among others that end soon it would hold a whole piece.
+            content = std::make_shared<Content>(content->value);
         }
         return content->value;
     }
@@ -37,6 +36,8 @@ public:
 
 private:
     struct Content {
+        Content() = default;
+        explicit Content(const T& value) : value(value) {}
         T value{};
         std::atomic<int> readers = 0;
     };
