@@ -6,6 +6,8 @@
 #include <cstddef>
 #include <vector>
 
+constexpr size_t HUGE_PAGE = 2 << 20;
+
 // Before the first write. What lies in a huge page only in part stays as it is.
 void UseHugePages(void* memory, size_t bytes);
 
@@ -16,18 +18,3 @@ void ReserveLarge(std::vector<T>& list, size_t count)
     list.reserve(count);
     UseHugePages(list.data() + list.size(), (list.capacity() - list.size()) * sizeof(T));
 }
-
-// Whole ones, side by side. They hold anything. Any thread.
-constexpr size_t HUGE_PAGE = 2 << 20;
-void* TakeHugePages(size_t count); // throws std::bad_alloc
-void ReturnHugePages(void* pages, size_t count) noexcept;
-
-// The system clears each page before it gives it, which is most of what new memory costs. While one
-// of these lives, pages that come back stay with the program, for those who ask next.
-class KeepHugePages {
-public:
-    KeepHugePages();
-    ~KeepHugePages();
-    KeepHugePages(const KeepHugePages&) = delete;
-    KeepHugePages& operator=(const KeepHugePages&) = delete;
-};

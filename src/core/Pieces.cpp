@@ -4,6 +4,9 @@
 #include <cstdint>
 #include <cstdlib>
 #include <new>
+#include <stdexcept>
+
+#include <sys/mman.h>
 
 #include "core/HugePages.h"
 
@@ -38,7 +41,23 @@ constexpr int64_t FULL = SIZE / ALIGNMENT;
 void Remove(Piece* piece, int64_t things)
 {
     if (piece->things.fetch_sub(things, std::memory_order_acq_rel) == things)
-        ReturnHugePages(piece, 1);
+        munmap(piece, SIZE);
+}
+
+Piece* NewPiece()
+{
+    // Twice the size holds an aligned piece; the rest goes back untouched.
+    void* const room =
+        mmap(nullptr, 2 * SIZE, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    if (room == MAP_FAILED)
+        throw std::bad_alloc();
+    auto* const begin = static_cast<std::byte*>(room);
+    const size_t before = -reinterpret_cast<uintptr_t>(begin) % SIZE;
+    if (before)
+        munmap(begin, before);
+    munmap(begin + before + SIZE, SIZE - before);
+    UseHugePages(begin + before, SIZE);
+    return new (begin + before) Piece{FULL};
 }
 
 // The piece that a thread fills.
@@ -63,8 +82,11 @@ void* Pieces::Allocate(size_t bytes)
     bytes = (bytes + ALIGNMENT - 1) / ALIGNMENT * ALIGNMENT;
     Filling& to = filling;
     if (bytes > SIZE - to.used) {
+        if (bytes > SIZE - sizeof(Piece))
+            throw std::length_error("too large for a piece of memory");
+        Piece* const next = NewPiece(); // first, so that a refusal changes nothing
         to.Leave();
-        to.piece = new (TakeHugePages(1)) Piece{FULL};
+        to.piece = next;
         to.used = sizeof(Piece);
         to.things = 0;
     }

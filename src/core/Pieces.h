@@ -49,7 +49,7 @@ public:
         return std::unique_ptr<T, Deleter>(new (Allocate(sizeof(T))) T());
     }
 
-    // For other things of up to 8 bytes' alignment. Always in pieces.
+    // For other things of up to 8 bytes' alignment, smaller than a piece. Always in pieces.
     static void* Allocate(size_t bytes);
     static void Free(void* memory) noexcept; // any thread
 

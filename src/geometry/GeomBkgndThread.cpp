@@ -2,7 +2,6 @@
 
 #include "geometry/GeomBkgndThread.h"
 
-#include "core/HugePages.h"
 #include "core/Offered.h"
 #include "core/SceneLoader.h"
 #include "engine/platform/Numbers.h"
@@ -196,7 +195,6 @@ void GeomBkgndThread::PushBuild(DefinitionRecord given)
             if (builder)
                 Guarded([&] { builder->Apply(); });
             // What follows needs as much memory again, and new memory is dear.
-            KeepHugePages for_what_follows;
             builder.reset();
             definition.reset();
             // Also with its old content: its places may be waiting.

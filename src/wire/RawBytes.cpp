@@ -14,13 +14,8 @@ RawBytes::RawBytes(std::span<const uint8_t> copied)
 
 RawBytes RawBytes::Uncleared(size_t size)
 {
-    constexpr size_t LARGE = 8 * HUGE_PAGE;
     RawBytes result;
-    if (size >= LARGE) {
-        const size_t pages = (size + HUGE_PAGE - 1) / HUGE_PAGE;
-        result.bytes = {static_cast<uint8_t*>(TakeHugePages(pages)),
-                        [pages](uint8_t* bytes) { ReturnHugePages(bytes, pages); }};
-    } else if (size > 0) {
+    if (size > 0) {
         result.bytes = std::shared_ptr<uint8_t[]>(new uint8_t[size]);
         UseHugePages(result.bytes.get(), size);
     }

@@ -5,12 +5,14 @@
 #include <cstdint>
 #include <random>
 #include <set>
+#include <stdexcept>
 #include <thread>
 #include <vector>
 
 #include <gtest/gtest.h>
 
 #include <sys/mman.h>
+#include <sys/resource.h>
 
 namespace {
 
@@ -74,3 +76,25 @@ TEST(Pieces, AreLeftToThoseWhoAskForThem)
     EXPECT_TRUE(Pieces::Take(8));
     std::thread([] { EXPECT_FALSE(Pieces::Take(8)); }).join();
 }
+
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__) // which need memory themselves
+
+TEST(Pieces, AreWholeAfterARefusal)
+{
+    EXPECT_THROW(Pieces::Allocate(PIECE), std::length_error);
+    std::thread([] {
+        void* const before = Pieces::Allocate(8);
+        rlimit usual{};
+        getrlimit(RLIMIT_AS, &usual);
+        const rlimit nothing_more{0, usual.rlim_max};
+        setrlimit(RLIMIT_AS, &nothing_more);
+        EXPECT_THROW(Pieces::Allocate(PIECE - 64), std::bad_alloc);
+        setrlimit(RLIMIT_AS, &usual);
+        void* const after = Pieces::Allocate(8);
+        EXPECT_EQ(uintptr_t(after) / PIECE, uintptr_t(before) / PIECE);
+        Pieces::Free(before);
+        Pieces::Free(after);
+    }).join();
+}
+
+#endif
