@@ -88,7 +88,7 @@ TEST(Pieces, AreWholeAfterARefusal)
         getrlimit(RLIMIT_AS, &usual);
         const rlimit nothing_more{0, usual.rlim_max};
         setrlimit(RLIMIT_AS, &nothing_more);
-        EXPECT_THROW(Pieces::Allocate(PIECE - 64), std::bad_alloc);
+        EXPECT_THROW(Pieces::Allocate(PIECE - 8), std::bad_alloc); // needs a whole one
         setrlimit(RLIMIT_AS, &usual);
         void* const after = Pieces::Allocate(8);
         EXPECT_EQ(uintptr_t(after) / PIECE, uintptr_t(before) / PIECE);
