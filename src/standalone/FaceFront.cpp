@@ -15,18 +15,25 @@ public:
     Neighbours(const VertexBVH& tree, const FaceDefinition& face) : normal(face.plane.normal)
     {
         OrderedSet<FaceRef> others;
+        BBoxBuilder corners;
         for (const SymEdge& edge : face.EnumEdges())
             if (const BVHVertex* from = tree.TryGetVertex(edge.v1)) {
+                corners.Add(engine::Vector3(edge.v1));
                 sides.emplace(from, Side{tree.TryGetVertex(edge.v2), edge.v2 - edge.v1});
                 for (auto& other : tree.GetFedefsAroundVertex<FaceDefinition>(edge.v1))
                     if (other.get() != &face)
                         others.insert(std::move(other));
             }
+        // A neighbour may have thousands of corners, most of them elsewhere.
+        const BBox here = corners.GetBBox(engine::Vector3(0.001f));
+        auto vertex = [&](const Vector3d& corner) {
+            return here.Contains(engine::Vector3(corner)) ? tree.TryGetVertex(corner) : nullptr;
+        };
         for (const FaceRef& other : others)
             other->ForEachLoop([&](const FaceDefinition::Loop& loop) {
-                const BVHVertex* from = tree.TryGetVertex(loop[size_t(loop.Length() - 1)]);
+                const BVHVertex* from = vertex(loop[size_t(loop.Length() - 1)]);
                 for (const Vector3d& corner : loop) {
-                    const BVHVertex* to = tree.TryGetVertex(corner);
+                    const BVHVertex* to = vertex(corner);
                     Ask(*other, &loop == &other->loop, from, to, -1);
                     Ask(*other, &loop == &other->loop, to, from, 1);
                     from = to;
