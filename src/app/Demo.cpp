@@ -59,6 +59,8 @@ bool SaveDemoPicture(const char* file)
             return false;
         Clock::Sleep(0.002); // the desktop needs time of its own
     }
-    SaveFile(file, EncodePng(DrawSnapshot(1280, 800, WholeModelInView(40))));
+    constexpr int WIDTH = 1280, HEIGHT = 800;
+    const auto from = WholeModelInView(40, float(WIDTH) / HEIGHT);
+    SaveFile(file, EncodePng(DrawSnapshot(WIDTH, HEIGHT, from)));
     return true;
 }

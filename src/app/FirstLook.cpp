@@ -53,7 +53,7 @@ bool ModelIsThere()
     return false;
 }
 
-SnapshotFrom WholeModelInView(float field_of_view)
+SnapshotFrom WholeModelInView(float field_of_view, float aspect)
 {
     // Each person of a session looks from another side, and so sees the others across the model.
     const auto others = Offered<IRally>();
@@ -62,11 +62,20 @@ SnapshotFrom WholeModelInView(float field_of_view)
     const Vector3 ahead = Euler({0, side, 0}) * Normalized({-0.5f, -0.45f, 0.75f});
 
     const Bounds bounds = FindAll<Model>().at(0)->GetWorldBoundsIncludingY0();
-    const float distance = 0.95f / std::tan(glm::radians(field_of_view) / 2);
+    const Quaternion rotation = Look(ahead);
+    constexpr float FILLED = 0.9f; // of the picture, by the corner that reaches farthest
+    const float up = FILLED * std::tan(glm::radians(field_of_view) / 2), right = up * aspect;
+    float distance = 0; // from the middle
+    for (int corner = 0; corner < 8; corner++) {
+        const Vector3 side(corner & 1 ? 1 : -1, corner & 2 ? 1 : -1, corner & 4 ? 1 : -1);
+        const Vector3 seen = glm::inverse(rotation) * (side * bounds.extents);
+        distance =
+            std::max({distance, std::abs(seen.x) / right - seen.z, std::abs(seen.y) / up - seen.z});
+    }
     SnapshotFrom from;
     from.field_of_view = field_of_view;
-    from.place.rotation = Look(ahead);
-    from.place.position = bounds.center - ahead * (glm::length(bounds.extents) * distance);
+    from.place.rotation = rotation;
+    from.place.position = bounds.center - ahead * distance;
     return from;
 }
 
@@ -100,7 +109,7 @@ void FirstLook::LookAtModel()
     // The camera may come to stand outside the room, whose walls would hide a large model.
     model.WarehouseDisappearsIfHighlyOutOfBounds();
     const auto camera = Camera::Main();
-    const auto place = WholeModelInView(camera->field_of_view).place;
+    const auto place = WholeModelInView(camera->field_of_view, camera->Aspect()).place;
     camera->transform->SetPosition(place.position);
     camera->transform->SetRotation(place.rotation);
 }

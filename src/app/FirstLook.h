@@ -8,7 +8,7 @@
 #include "vrui/Sight.h"
 
 bool ModelIsThere(); // all of it has arrived
-SnapshotFrom WholeModelInView(float field_of_view);
+SnapshotFrom WholeModelInView(float field_of_view, float aspect);
 
 class FirstLook {
 public:

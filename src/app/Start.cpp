@@ -47,7 +47,8 @@ StartOptions ReadArguments(const std::vector<std::string>& arguments)
     for (size_t i = 0; i < arguments.size(); i++) {
         const std::string& name = arguments[i];
         if (name != "--data" && name != "--documents" && name != "--port" && name != "--set")
-            throw std::invalid_argument("unknown argument " + name + "; quorvane --help lists them");
+            throw std::invalid_argument("unknown argument " + name +
+                                        "; quorvane --help lists them");
         if (++i == arguments.size())
             throw std::invalid_argument(name + " needs a value");
         const std::string& value = arguments[i];
