@@ -133,8 +133,8 @@ void T_Rectangle::NewRectangle::FindDirection(Select& end)
         RunAlong(*found);
 }
 
-// None unless both points lie in a plane of two axes. To change from one to the other, a side must
-// be longer by more than a hand trembles.
+// None unless both points lie in a plane of two axes. To change from one direction in it to
+// another, a side must be longer by more than a hand trembles.
 std::optional<Vector3d> T_Rectangle::NewRectangle::LongerAxis(const Vector3d& end) const
 {
     std::array<Vector3d, 3> axes;
@@ -148,7 +148,8 @@ std::optional<Vector3d> T_Rectangle::NewRectangle::LongerAxis(const Vector3d& en
         if (extent[flat] >= EPSILON)
             continue;
         const double longer = extent[a] - extent[b];
-        if (std::abs(longer) > Selection::Current().DistanceEdgeMin())
+        const bool leaves_plane = std::abs(along.Along(axes[flat])) > EPSILON;
+        if (leaves_plane || std::abs(longer) > Selection::Current().DistanceEdgeMin())
             return axes[longer > 0 ? a : b];
         return along;
     }

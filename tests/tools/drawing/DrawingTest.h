@@ -7,9 +7,10 @@
 #include "tools/snapping/SnapTest.h"
 #include "vrui/PopupDialogsContainer.h"
 
-// A wall of 2 x 2 m that begins at the origin and stands askew to the axes.
+// A wall of 2 x 2 m that begins at the origin and stands askew to the axes, or as it is told.
 struct AskewWall {
-    const Vector3d along{std::cos(0.5), 0, std::sin(0.5)}, normal{-along.z, 0, along.x};
+    const double turned = 0.5; // radians from the red axis
+    const Vector3d along{std::cos(turned), 0, std::sin(turned)}, normal{-along.z, 0, along.x};
 
     Vector3d At(double right, double up, double in_front = 0) const
     {

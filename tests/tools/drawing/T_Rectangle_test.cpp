@@ -57,13 +57,16 @@ TEST_F(RectangleTest, TypedSidesHoldWhereverTheHandGoes)
 
 TEST_F(RectangleTest, OnAWallItStaysOnTheWall)
 {
-    const AskewWall wall;
-    Load(wall.Model());
     struct Case {
         const char* what;
         double right, up;
+        AskewWall wall = {};
     };
-    for (const Case& to : {Case{"on its face", 1.4, 1.3}, {"at its corner", 2, 2}}) {
+    for (const Case& to : {Case{"on its face", 1.4, 1.3},
+                           {"at its corner", 2, 2},
+                           {"a square across the red axis", 0.55, 0.75, {std::numbers::pi / 2}}}) {
+        const AskewWall& wall = to.wall;
+        Load(wall.Model());
         Hold(wall.At(0.4, 0.6, 0.004));
         Click();
         Hold(wall.At(to.right, to.up, 0.004));
