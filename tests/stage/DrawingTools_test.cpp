@@ -110,6 +110,13 @@ TEST_F(DrawingTools, TheEraserTakesAFaceAndTheEdgesOfACorner)
     EXPECT_EQ(Commands(Edit()),
               (std::vector<std::string>{"edit_pick_edge", "edit_pick_edge", "edit_pick_edge",
                                         "edit_delete", "apply"}));
+
+    Tip({0.3, 1.004, 0.003});
+    Trigger(true);
+    Tip({0.3, 1.004, 0.009}); // hands tremble
+    Trigger(false);
+    EXPECT_EQ(Commands(Edit()),
+              (std::vector<std::string>{"edit_pick_edge", "edit_delete", "apply"}));
 }
 
 TEST_F(DrawingTools, TheErasersMenuShowsAgainWhatWasHidden)

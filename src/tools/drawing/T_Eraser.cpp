@@ -227,20 +227,45 @@ bool T_Eraser::HoverModel(Controller& ctrl, Pick closest, const Subspace& felt)
     if (all)
         erasing.Begin({.kind = EraseKind::Selection});
     else
-        BeginSweep(closest);
+        BeginSweep(GetPos(ctrl), closest);
     return true;
 }
 
 // ── Sweeping ──
 
-void T_Eraser::BeginSweep(const Pick& closest)
+void T_Eraser::BeginSweep(const Vector3d& hand, const Pick& closest)
 {
     Selection& selection = Selection::Current();
-    erasing.Begin({.selected_before = selection.currently_selected.ToArray()});
+    erasing.Begin({.selected_before = selection.currently_selected.ToArray(), .clicked_at = hand});
     selection.ClearSelection();
     if (const auto geometry = Selection::geometry())
         Touch(closest, *geometry->WaitReadAccess());
     erasing->shown = selection.currently_selected.Version();
+}
+
+// A hand that clicks trembles, and takes one thing only. Once it sweeps, it takes all that it has
+// passed. True: something is new.
+bool T_Eraser::Pass(const Vector3d& hand, const Pick& closest, const Geometry::ReadAccess& access)
+{
+    constexpr double TREMBLES = 0.01; // metres in the world
+    const Selection& selection = Selection::Current();
+    if (!erasing->clicked_at) {
+        const bool is_new = Touch(closest, access);
+        if (is_new)
+            erasing->clicked_at = hand;
+        return is_new;
+    }
+    // The first answers may still be those with which the last sweep has ended, elsewhere.
+    if (Vector3d::Distance(hand, closest->GetPoint()) < selection.DistanceVertexMin())
+        erasing->passed.push_back(closest);
+    erasing->sweeps |=
+        Vector3d::Distance(hand, *erasing->clicked_at) > selection.ScaleDistance(TREMBLES);
+    if (!erasing->sweeps)
+        return false;
+    bool any = false;
+    for (const Pick& one : std::exchange(erasing->passed, {}))
+        any |= Touch(one, access);
+    return any;
 }
 
 bool T_Eraser::Touch(const Pick& closest, const Geometry::ReadAccess& access)
@@ -294,7 +319,7 @@ void T_Eraser::HandleDrag(Controller& follow_ctrl, Ref<Controller>)
     const Pick closest = FindClosest(follow_ctrl, SWEPT);
     const auto geometry = Selection::geometry();
     auto access = geometry->TryReadAccess();
-    if (access && Touch(closest, *access))
+    if (access && Pass(GetPos(follow_ctrl), closest, *access))
         SendHapticPulse(follow_ctrl, false);
     else
         AlignmentHapticFeedback(*closest, follow_ctrl, true);
@@ -311,6 +336,8 @@ void T_Eraser::DeactivateLocalSelection()
     erasing->touched.clear();
     erasing->selected_before.clear();
     erasing->corner.reset();
+    erasing->clicked_at.reset();
+    erasing->passed.clear();
 }
 
 void T_Eraser::HandleAccept()

@@ -33,10 +33,13 @@ private:
         EraseKind kind = EraseKind::Single;
         std::unique_ptr<IErasableNotes::Erasure> strokes; // of NoteLine
         // Of Single, while the selection shows what the hand has touched:
-        std::vector<Pick> touched;         // since the last update of the model
-        std::vector<Pick> selected_before; // selected again at the end
-        IdentityToken shown;               // the selection as this tool has left it
-        std::optional<Vector3d> corner;    // whose edges were touched last
+        std::vector<Pick> touched;          // since the last update of the model
+        std::vector<Pick> selected_before;  // selected again at the end
+        IdentityToken shown;                // the selection as this tool has left it
+        std::optional<Vector3d> corner;     // whose edges were touched last
+        std::optional<Vector3d> clicked_at; // none: an update has undone the click
+        std::vector<Pick> passed;           // since the click, until the hand sweeps
+        bool sweeps = false;                // it has left the place of the click
     };
 
     // ── Hovering over each kind of thing; a press takes it away, or begins: true ──
@@ -50,7 +53,8 @@ private:
     void DrawEraser(const Controller& ctrl, const Vector3d& position) const;
 
     // ── While the hand sweeps ──
-    void BeginSweep(const Pick& closest);
+    void BeginSweep(const Vector3d& hand, const Pick& closest);
+    bool Pass(const Vector3d& hand, const Pick& closest, const Geometry::ReadAccess& access);
     bool Touch(const Pick& closest, const Geometry::ReadAccess& access); // true: it is new
     bool TouchOne(const Pick& thing);
     void NoteSelectionOfOthers();

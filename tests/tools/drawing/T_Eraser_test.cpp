@@ -69,6 +69,8 @@ TEST_F(EraserTest, AnUpdateDuringASweepLeavesOnlyWhatWasTouchedSince)
     const auto before = selection().currently_selected.Version();
     peer.SendModel(peers::MakeBox(), {}, {}, true);
     ASSERT_TRUE(FramesUntil([&] { return selection().currently_selected.Version() != before; }));
+    SettledFrames(5);
+    EXPECT_EQ(selection().currently_selected.Count(), 1) << "a click isn't lost";
     peer.Send({{{"cmd", "selection"}, {"id", 0}, {"id_list", {21}}, {"v", Json::array()}}, {}});
     Hold({0.5, 2, 0.5}, 30); // nothing is there
     Hold({0.7, 1.004, 0.5});
