@@ -140,13 +140,13 @@ void T_Scale::ForgetItems()
     half_diagonal = {};
 }
 
-// Somebody may be typing a factor: it is for what is selected, also after the update.
+// Somebody may be typing a factor: it is for what is selected, also after any number of updates.
 void T_Scale::DeactivateLocalSelection()
 {
-    if (items && items->selection)
-        items.reset();
-    else
-        ForgetItems();
+    const bool were_clicked = items && !items->selection;
+    if (were_clicked)
+        half_diagonal = {};
+    items.reset();
 }
 
 bool T_Scale::MeasureItems()

@@ -146,7 +146,8 @@ TEST_F(ScaleTest, TheMenuScalesWithoutADrag)
             if (item.text == "enter scale...")
                 item.on_click(0);
         SettledFrames(3);
-        selection().UpdateComplete(false);
+        for (int update = 0; update < 2; ++update)
+            selection().UpdateComplete(false);
         if (still_selected)
             selection().SetSelection({7}, {});
         auto keypad = PopupDialogsContainer::GetDialog<DistanceKeypad>();
