@@ -61,6 +61,13 @@ void Fill(Mesh& mesh, std::vector<Vector3> vertices, Topology topology,
     mesh.Changed();
 }
 
+// Where dashes are at the end of a line: they count metres in the world.
+Vector4 DashesAfter(Vector3 way)
+{
+    const float length = glm::length(Offered<IModelRoot>()->RootTransform()->VectorToWorld(way));
+    return {std::isfinite(length) ? length : 0, 0, 0, 0};
+}
+
 // The largest of x, y, z, −x, −y, −z.
 size_t DirectionIndex(const Vector3d& v, double& length)
 {
@@ -199,17 +206,31 @@ void OverlayDrawing::OverlayEdge(const Vector3d& p1, const Vector3d& p2, Mat mat
         return;
     }
     Mesh& mesh = OverlayMesh(mat, {}, look.for_removal);
-    if (look.use_uv) {
-        const float length =
-            glm::length(Offered<IModelRoot>()->RootTransform()->VectorToWorld(b - a));
-        mesh.uv = {Vector4(0), Vector4(std::isfinite(length) ? length : 0, 0, 0, 0)};
-    }
+    if (look.use_uv)
+        mesh.uv = {Vector4(0), DashesAfter(b - a)};
     Fill(mesh, {a, b}, Topology::Lines, {0, 1});
 }
 
 void OverlayDrawing::OverlayHiddenEdge(const Vector3d& p1, const Vector3d& p2)
 {
     OverlayEdge(p1, p2, SelectionAssets::Current().looks.hiddenEdgeMaterial, {.use_uv = true});
+}
+void OverlayDrawing::OverlayHiddenEdges(std::span<const SymEdge> edges)
+{
+    if (edges.empty())
+        return;
+    Mesh& mesh = OverlayMesh(SelectionAssets::Current().looks.hiddenEdgeMaterial);
+    std::vector<Vector3> ends;
+    for (const SymEdge& edge : edges) {
+        const Vector3 a(edge.v1), b(edge.v2);
+        if (!Finite(a) || !Finite(b))
+            continue;
+        ends.insert(ends.end(), {a, b});
+        mesh.uv.insert(mesh.uv.end(), {Vector4(0), DashesAfter(b - a)});
+    }
+    std::vector<uint32_t> lines(ends.size());
+    std::iota(lines.begin(), lines.end(), 0u);
+    Fill(mesh, std::move(ends), Topology::Lines, std::move(lines));
 }
 
 void OverlayDrawing::OverlayLoop(std::span<const Vector3d> loop, Mat mat, const LineLook& look)

@@ -106,6 +106,7 @@ public:
         edges.Add(p1, p2);
     }
     static void OverlayHiddenEdge(const Vector3d& p1, const Vector3d& p2);
+    static void OverlayHiddenEdges(std::span<const SymEdge> edges); // one overlay for all
     static void OverlayLoop(std::span<const Vector3d> loop, Mat mat, const LineLook& look = {});
     static void OverlayLoop(O_InstancedEdgesBase& edges, std::span<const Vector3d> loop);
     static void OverlayRay(const engine::Ray& ray, float length, Mat mat);

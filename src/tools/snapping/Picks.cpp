@@ -137,24 +137,25 @@ void Picks::SelectVertex::FlashHiddenEdges()
     auto access = ReadNow(geometry);
     if (!access)
         return;
-    auto dashed_from_here = [&](const std::vector<SymEdge>& edges) {
+    std::vector<SymEdge> hidden; // from here
+    auto add_hidden = [&](const std::vector<SymEdge>& edges) {
         for (const SymEdge& edge : edges)
             if (edge.v1 == position || edge.v2 == position)
-                OverlayDrawing::OverlayHiddenEdge(position,
-                                                  edge.v1 == position ? edge.v2 : edge.v1);
+                hidden.push_back(edge.v1 == position ? edge : edge.Reverse());
     };
-    if (!GetOptionShowEdges()) {
+    if (GetOptionShowEdges()) {
+        const auto black = OverlayDrawing::ManyLines(Selection::GetMaterial(BLACK));
+        for (const auto& one : *fegeoms) {
+            if (const FaceDefinition* face = one->Definition().IfFace())
+                add_hidden(face->EnumHiddenEdges());
+            one->Definition().ForEachEdge(
+                [&](const SymEdge& edge) { black->Add(edge.v1, edge.v2); }, true);
+        }
+    } else {
         for (const auto& one : *fegeoms)
-            dashed_from_here(one->Definition().EnumEdges());
-        return;
+            add_hidden(one->Definition().EnumEdges());
     }
-    const auto black = OverlayDrawing::ManyLines(Selection::GetMaterial(BLACK));
-    for (const auto& one : *fegeoms)
-        if (const FaceDefinition* face = one->Definition().IfFace())
-            dashed_from_here(face->EnumHiddenEdges());
-    for (const auto& one : *fegeoms)
-        one->Definition().ForEachEdge([&](const SymEdge& edge) { black->Add(edge.v1, edge.v2); },
-                                      true);
+    OverlayDrawing::OverlayHiddenEdges(hidden);
 }
 
 // ── Edges ──
