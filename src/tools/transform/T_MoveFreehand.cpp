@@ -26,6 +26,7 @@ namespace {
 constexpr const char* RESCALE_PREFERENCE = "unity_freehand_rescale";
 constexpr int MOST_FALLING = 25000; // faces; beyond, a box falls
 constexpr double SAME_SPOT = 0.02;  // metres in the world, as for a double click
+constexpr float SAME_SIZE = 0.02f;  // of the hands' distance, which no turn keeps exactly
 
 RunState<std::optional<bool>> rescale_allowed;
 
@@ -354,8 +355,11 @@ void T_MoveFreehand::TurnByOtherHand(Controller& ctrl, Controller& other)
     }
     if (c.turn != RotStep::PressedToFinish)
         c.turn_to = arm;
-    if (RescaleAllowed())
-        c.scale = c.turn_start_scale * glm::length(c.turn_to) / glm::length(c.turn_from);
+    if (RescaleAllowed()) {
+        const float change = glm::length(c.turn_to) / glm::length(c.turn_from) - 1;
+        const float beyond = change - std::clamp(change, -SAME_SIZE, SAME_SIZE);
+        c.scale = c.turn_start_scale * (1 + beyond);
+    }
     Quaternion turn = glm::rotation(glm::normalize(c.turn_from), glm::normalize(c.turn_to));
     if (lock_vertical)
         turn = YawOnly(turn);
