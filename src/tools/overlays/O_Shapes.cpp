@@ -245,6 +245,12 @@ void O_TextHint::SetPositionAndText(Vector3 p1, Vector3 p2, int color_index,
     if (from_near_headset && glm::distance(at, p1) > 1 / parent_scale)
         at = p1 + Normalized(at - p1) / parent_scale; // a metre from the hand
     transform->SetLocalPosition(at);
+    if (!from_near_headset) { // its letters would lean into the wall on which the line lies
+        constexpr float BEFORE = 0.04f; // metres, for letters that haven't grown
+        const Vector3 place = transform->Position();
+        transform->SetPosition(place +
+                               Normalized(head - place) * (BEFORE * transform->WorldScale().y));
+    }
 
     const Vector3 to_head = head - transform->Position();
     Vector3 up(0, 1, 0), forward = along;
