@@ -102,10 +102,13 @@ bool ShowsItsBack(const VertexBVH& tree, const FaceDefinition& new_face)
 void TurnOutwards(ContentEdit& cedit, const FaceDefinition& new_face)
 {
     const VertexBVH& tree = cedit.bvh_vertex_tree();
+    OrderedSet<FaceRef> around; // each once: a wall may meet it at hundreds of edges
     for (const SymEdge& edge : new_face.EnumEdges())
-        for (const FaceRef& face : tree.GetFedefsAroundEdge<FaceDefinition>(edge.v1, edge.v2))
-            if (IsPartOfABody(tree, *face) && Neighbours(tree, *face).all < 0) {
-                cedit.RemoveFaceEdgeDefinition(face);
-                cedit.AddFaceEdgeDefinition(ContentEdit::Reverse(*face));
-            }
+        for (auto& face : tree.GetFedefsAroundEdge<FaceDefinition>(edge.v1, edge.v2))
+            around.insert(std::move(face));
+    for (const FaceRef& face : around)
+        if (IsPartOfABody(tree, *face) && Neighbours(tree, *face).all < 0) {
+            cedit.RemoveFaceEdgeDefinition(face);
+            cedit.AddFaceEdgeDefinition(ContentEdit::Reverse(*face));
+        }
 }
