@@ -303,8 +303,8 @@ void NetworkConn::UpdateEnded(std::shared_ptr<ModelSource> source, bool orient_a
 
 void NetworkConn::LocalEditApplied(const std::shared_ptr<Geometry>& geometry)
 {
-    if (!geometry || model->geometry != geometry)
-        return;
+    if (!geometry || model->geometry != geometry || geometry->bkgnd_thread->IsShutdown())
+        return; // another model has begun meanwhile
     model_is_updating = true;
     UpdateEnded(model_source, false);
 }
