@@ -1,4 +1,4 @@
-// Linked into every test program: what the thread checker leaves out.
+// Linked into every test program and quorvane-stage: what the thread checker leaves out.
 
 extern "C" const char* __tsan_default_suppressions()
 {
