@@ -194,7 +194,7 @@ void GeomBkgndThread::PushBuild(DefinitionRecord given)
                 return;
             if (builder)
                 Guarded([&] { builder->Apply(); });
-            // What follows needs as much memory again, and new memory is dear.
+            // First, since what follows needs as much memory again.
             builder.reset();
             definition.reset();
             // Also with its old content: its places may be waiting.
