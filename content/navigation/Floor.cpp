@@ -34,7 +34,7 @@ ENGINE_TEMPLATE("PlayAreaSize", [](SceneObject& root) {
     canvas->Add<Canvas>();
     canvas->transform->SetLocalScale(Vector3(0.001f));
     auto rect = parts::InMiddle(canvas->transform.As<RectTransform>(), {900, 300});
-    canvas->transform->SetLocalPosition({0, 1.5f, 1.6f});
+    canvas->transform->SetLocalPosition({0, 1.85f, 1.6f}); // above the box of a model that loads
     parts::AddBubble(rect, "", {0.5f, 0.5f});
     canvas->SetActive(false);
 })
