@@ -42,6 +42,13 @@ bool AnyHandPresses()
     return false;
 }
 
+void PutPersonAt(const Camera::Viewpoint& place)
+{
+    const auto transform = Camera::Main()->transform;
+    transform->SetPosition(place.position);
+    transform->SetRotation(place.rotation);
+}
+
 } // namespace
 
 bool ModelIsThere()
@@ -84,6 +91,8 @@ FirstLook::FirstLook(bool demo)
     model_begins = Model::Begins().Add([this] {
         model_is_new = true;
         sight.reset();
+        if (in_room && Camera::Main())
+            PutPersonAt(*in_room); // it is there again until the model shows
     });
     before_render = Frame::before_render.Add([this, demo] {
         if (!model_is_new || !Camera::Main() || !ModelIsThere() || !ModelHasItsPlace())
@@ -109,9 +118,9 @@ void FirstLook::LookAtModel()
     // The camera may come to stand outside the room, whose walls would hide a large model.
     model.WarehouseDisappearsIfHighlyOutOfBounds();
     const auto camera = Camera::Main();
-    const auto place = WholeModelInView(camera->field_of_view, camera->Aspect()).place;
-    camera->transform->SetPosition(place.position);
-    camera->transform->SetRotation(place.rotation);
+    if (!in_room)
+        in_room = camera->View();
+    PutPersonAt(WholeModelInView(camera->field_of_view, camera->Aspect()).place);
 }
 
 void FirstLook::BringModel()

@@ -21,5 +21,6 @@ private:
     void BringModel();
     uint64_t model_begins = 0, before_render = 0;
     bool model_is_new = false;
-    std::optional<Sight> sight; // of a model that has come before the person
+    std::optional<engine::Camera::Viewpoint> in_room; // where the person was before the first model
+    std::optional<Sight> sight;                       // of a model that has come before the person
 };
