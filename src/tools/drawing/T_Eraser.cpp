@@ -255,8 +255,12 @@ bool T_Eraser::Pass(const Vector3d& hand, const Pick& closest, const Geometry::R
             erasing->clicked_at = hand;
         return is_new;
     }
-    // The first answers may still be those with which the last sweep has ended, elsewhere.
-    if (Vector3d::Distance(hand, closest->GetPoint()) < selection.DistanceVertexMin())
+    // The first answers may still be those with which the last sweep has ended, elsewhere. Later
+    // ones may lag behind a fast hand.
+    for (const Vector3d& here : {hand, *erasing->clicked_at})
+        erasing->answered |=
+            Vector3d::Distance(here, closest->GetPoint()) < selection.DistanceVertexMin();
+    if (erasing->answered)
         erasing->passed.push_back(closest);
     erasing->sweeps |=
         Vector3d::Distance(hand, *erasing->clicked_at) > selection.ScaleDistance(TREMBLES);

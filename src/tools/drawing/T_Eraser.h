@@ -39,6 +39,7 @@ private:
         std::optional<Vector3d> corner;     // whose edges were touched last
         std::optional<Vector3d> clicked_at; // none: an update has undone the click
         std::vector<Pick> passed;           // since the click, until the hand sweeps
+        bool answered = false;              // the search is at this sweep, no longer at the last
         bool sweeps = false;                // it has left the place of the click
     };
 
