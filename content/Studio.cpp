@@ -8,16 +8,13 @@
 using namespace engine;
 
 ENGINE_MATERIAL("Studio/Floor", "Floor", [](Material&) {})
-ENGINE_MATERIAL("Studio/Wall", "Lit", [](Material& m) {
-    m.Set("_Color", Color{0.87f, 0.85f, 0.81f, 1});
-})
-ENGINE_MATERIAL("Studio/Ceiling", "Lit", [](Material& m) {
-    m.Set("_Color", Color{0.93f, 0.93f, 0.92f, 1});
-})
+ENGINE_MATERIAL("Studio/Wall", "Lit",
+                [](Material& m) { m.Set("_Color", Color{0.87f, 0.85f, 0.81f, 1}); })
+ENGINE_MATERIAL("Studio/Ceiling", "Lit",
+                [](Material& m) { m.Set("_Color", Color{0.93f, 0.93f, 0.92f, 1}); })
 ENGINE_MATERIAL("Studio/Letters", "CanvasText", [](Material& m) { m.Set("_Fogged", 1.0f); })
-ENGINE_MATERIAL("Studio/Frame", "Lit", [](Material& m) {
-    m.Set("_Color", Color{0.23f, 0.25f, 0.28f, 1});
-})
+ENGINE_MATERIAL("Studio/Frame", "Lit",
+                [](Material& m) { m.Set("_Color", Color{0.23f, 0.25f, 0.28f, 1}); })
 
 namespace {
 

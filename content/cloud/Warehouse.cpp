@@ -9,9 +9,8 @@
 using namespace engine;
 using namespace parts;
 
-ENGINE_MATERIAL("Cloud/Box", "UnlitTransparent", [](Material& m) {
-    m.Set("_Color", Color{0.85f, 0.6f, 0.3f, 0.55f});
-})
+ENGINE_MATERIAL("Cloud/Box", "UnlitTransparent",
+                [](Material& m) { m.Set("_Color", Color{0.85f, 0.6f, 0.3f, 0.55f}); })
 ENGINE_TEMPLATE("Cloud/Warehouse Box", [](SceneObject& root) {
     constexpr float SIDE = 0.3f; // metres
     root.Add<O_Pointer>()->overlay_id = OV_WAREHOUSE_BOX;

@@ -21,9 +21,8 @@ LOOK("Animation/Outliner", "AnimationBox", 0.65f, 0.25f, 0.95f, 0.3f)
 LOOK("Animation/Laser", "AnimationBox", 0.15f, 0.95f, 0.35f, 0.28f)
 LOOK("Animation/Laser miss", "UnlitTransparent", 0.35f, 0.45f, 0.4f, 0.6f)
 LOOK("Animation/Copy", "UnlitTransparent", 1, 0.6f, 0.05f, 0.3f)
-ENGINE_MATERIAL("Animation/Outline", "OverlayLine", [](Material& m) {
-    m.Set("_Color", Color{0.85f, 0.4f, 0, 1});
-})
+ENGINE_MATERIAL("Animation/Outline", "OverlayLine",
+                [](Material& m) { m.Set("_Color", Color{0.85f, 0.4f, 0, 1}); })
 
 // ── At the hand ──
 

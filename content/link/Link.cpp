@@ -23,9 +23,8 @@ ENGINE_TEMPLATE("Model_MouseReporter", [](SceneObject& root) {
     needle->transform->SetLocalPosition({0, 0, -0.1f});
     needle->transform->SetLocalScale({0.006f, 0.006f, 0.2f});
 })
-ENGINE_MATERIAL("Link/Mouse", "Unlit", [](Material& m) {
-    m.Set("_Color", Color{1, 0.45f, 0.1f, 1});
-})
+ENGINE_MATERIAL("Link/Mouse", "Unlit",
+                [](Material& m) { m.Set("_Color", Color{1, 0.45f, 0.1f, 1}); })
 
 ENGINE_TEMPLATE("DownloadPanel", [](SceneObject& root) {
     auto window = RectTransform::Create("Window", root.transform);

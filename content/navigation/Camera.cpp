@@ -73,12 +73,10 @@ void FillWords(SceneObject& visual, PhotoImageFrame& frame)
 
 } // namespace
 
-ENGINE_MATERIAL("Navigation/Photo Border", "Unlit", [](Material& m) {
-    m.Set("_Color", Color{0, 0, 0, 1});
-})
-ENGINE_MATERIAL("Navigation/Photo Line", "Unlit", [](Material& m) {
-    m.Set("_Color", Color{0.07f, 0.08f, 0.1f, 1});
-})
+ENGINE_MATERIAL("Navigation/Photo Border", "Unlit",
+                [](Material& m) { m.Set("_Color", Color{0, 0, 0, 1}); })
+ENGINE_MATERIAL("Navigation/Photo Line", "Unlit",
+                [](Material& m) { m.Set("_Color", Color{0.07f, 0.08f, 0.1f, 1}); })
 
 ENGINE_TEMPLATE("Navigation/Photo Frame", [](SceneObject& root) {
     root.Add<O_Pointer>()->overlay_id = OV_PHOTO_FRAME;
@@ -123,12 +121,10 @@ HIGHLIGHT("Navigation/Camera At Rest", {0.25f, 0.3f, 0.36f, 1})
 HIGHLIGHT("Navigation/Camera Hovered", {0.05f, 0.62f, 0.95f, 1})
 HIGHLIGHT("Navigation/Camera Dragged", {0.1f, 0.8f, 0.25f, 1})
 
-ENGINE_MATERIAL("Navigation/Camera Body", "Lit", [](Material& m) {
-    m.Set("_Color", Color{0.85f, 0.87f, 0.9f, 1});
-})
-ENGINE_MATERIAL("Navigation/Camera View", "UnlitTransparent", [](Material& m) {
-    m.Set("_Color", Color{0.05f, 0.62f, 0.95f, 0.3f});
-})
+ENGINE_MATERIAL("Navigation/Camera Body", "Lit",
+                [](Material& m) { m.Set("_Color", Color{0.85f, 0.87f, 0.9f, 1}); })
+ENGINE_MATERIAL("Navigation/Camera View", "UnlitTransparent",
+                [](Material& m) { m.Set("_Color", Color{0.05f, 0.62f, 0.95f, 0.3f}); })
 
 ENGINE_TEMPLATE("Navigation/Camera Icon", [](SceneObject& root) {
     root.Add<O_Pointer>()->overlay_id = OV_PHOTO_CAMERA;

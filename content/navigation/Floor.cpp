@@ -10,9 +10,8 @@
 
 using namespace engine;
 
-ENGINE_MATERIAL("Navigation/Play Area", "PlayArea", [](Material& m) {
-    m.Set("_Color", Color{0.05f, 0.62f, 0.95f, 0.7f});
-})
+ENGINE_MATERIAL("Navigation/Play Area", "PlayArea",
+                [](Material& m) { m.Set("_Color", Color{0.05f, 0.62f, 0.95f, 0.7f}); })
 
 ENGINE_TEMPLATE("Fixed Geometry", [](SceneObject& root) {
     constexpr float ABOVE = 0.004f; // metres: models often have a floor at height 0
@@ -39,9 +38,8 @@ ENGINE_TEMPLATE("PlayAreaSize", [](SceneObject& root) {
     canvas->SetActive(false);
 })
 
-ENGINE_MATERIAL("Navigation/Dot", "UnlitTransparent", [](Material& m) {
-    m.Set("_Color", Color{0.25f, 0.32f, 0.42f, 0.35f});
-})
+ENGINE_MATERIAL("Navigation/Dot", "UnlitTransparent",
+                [](Material& m) { m.Set("_Color", Color{0.25f, 0.32f, 0.42f, 0.35f}); })
 
 void AddFloorGrid()
 {

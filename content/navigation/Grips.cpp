@@ -8,9 +8,8 @@
 
 using namespace engine;
 
-ENGINE_MATERIAL("Navigation/Span", "UnlitTransparent", [](Material& m) {
-    m.Set("_Color", Color{0.35f, 0.12f, 0.5f, 0.8f});
-})
+ENGINE_MATERIAL("Navigation/Span", "UnlitTransparent",
+                [](Material& m) { m.Set("_Color", Color{0.35f, 0.12f, 0.5f, 0.8f}); })
 
 // Its words come with the sizes of their parts, for letters 120 units high.
 ENGINE_TEMPLATE("Navigation/Scale Label", [](SceneObject& root) {

@@ -14,9 +14,8 @@ using namespace engine;
 
 // ── At the hand ──
 
-ENGINE_MATERIAL("Navigation/Ring", "UnlitTransparent", [](Material& m) {
-    m.Set("_Color", Color{0.06f, 0.6f, 0.85f, 0.75f});
-})
+ENGINE_MATERIAL("Navigation/Ring", "UnlitTransparent",
+                [](Material& m) { m.Set("_Color", Color{0.06f, 0.6f, 0.85f, 0.75f}); })
 ENGINE_TEMPLATE("Navigation/Teleport Ring", [](SceneObject& root) {
     root.Add<O_Pointer>()->overlay_id = OV_TELEPORT_RING;
     auto ring = SceneObject::Create("Ring", root.transform);

@@ -32,15 +32,12 @@ static void Glow(Material& m, Color color)
 {
     m.Set("_Color", color);
 }
-ENGINE_MATERIAL("Navigation/Blue", "UnlitTransparent", [](Material& m) {
-    Glow(m, {0.02f, 0.45f, 0.95f, 1});
-})
-ENGINE_MATERIAL("Navigation/Red", "UnlitTransparent", [](Material& m) {
-    Glow(m, {0.88f, 0.1f, 0.2f, 1});
-})
-ENGINE_MATERIAL("Navigation/Green", "UnlitTransparent", [](Material& m) {
-    Glow(m, {0.1f, 0.75f, 0.25f, 1});
-})
+ENGINE_MATERIAL("Navigation/Blue", "UnlitTransparent",
+                [](Material& m) { Glow(m, {0.02f, 0.45f, 0.95f, 1}); })
+ENGINE_MATERIAL("Navigation/Red", "UnlitTransparent",
+                [](Material& m) { Glow(m, {0.88f, 0.1f, 0.2f, 1}); })
+ENGINE_MATERIAL("Navigation/Green", "UnlitTransparent",
+                [](Material& m) { Glow(m, {0.1f, 0.75f, 0.25f, 1}); })
 
 namespace {
 

@@ -15,9 +15,8 @@ using namespace parts;
 // ── In the model ──
 
 ENGINE_MATERIAL("Notes/Letters", "LabelText", [](Material&) {})
-ENGINE_MATERIAL("Notes/Pale letters", "LabelText", [](Material& m) {
-    m.Set("_EdgeColor", Color{1, 1, 1, 0});
-})
+ENGINE_MATERIAL("Notes/Pale letters", "LabelText",
+                [](Material& m) { m.Set("_EdgeColor", Color{1, 1, 1, 0}); })
 ENGINE_MATERIAL("Notes/Leader", "LabelLeader", [](Material&) {})
 ENGINE_MATERIAL("Notes/Pale leader", "OverlayThickEdge",
                 [](Material& m) { m.Set("_Pixels", Vector4(1, 0, 0, 0)); })

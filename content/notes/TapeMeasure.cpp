@@ -35,12 +35,10 @@ POINTER("Notes/Guide moving", OV_GUIDE_MOVING, AddBall(root, "Pointers/Yellow"))
 POINTER("Notes/Guide removing", OV_GUIDE_REMOVING, AddBall(root, "Pointers/Signal"))
 
 // Dark enough for white faces, and strong enough for dark ones.
-ENGINE_MATERIAL("Notes/Laser hits", "OverlayLine", [](Material& m) {
-    m.Set("_Color", Color{0.9f, 0.05f, 0.1f, 1});
-})
-ENGINE_MATERIAL("Notes/Laser misses", "OverlayLine", [](Material& m) {
-    m.Set("_Color", Color{0.45f, 0.45f, 0.55f, 1});
-})
+ENGINE_MATERIAL("Notes/Laser hits", "OverlayLine",
+                [](Material& m) { m.Set("_Color", Color{0.9f, 0.05f, 0.1f, 1}); })
+ENGINE_MATERIAL("Notes/Laser misses", "OverlayLine",
+                [](Material& m) { m.Set("_Color", Color{0.45f, 0.45f, 0.55f, 1}); })
 
 static const bool TAPE_MEASURE = AddTool("Tape Measure", [](GrayTool& icon) {
     icon.toolPrefab = Resource<O_Pointer>("Tools/Tape Measure Pointer");

@@ -155,9 +155,8 @@ constexpr Color PAINTS{1, 0.45f, 0, 1}, IN_GROUP{0.62f, 0.15f, 0.95f, 1}, TAKES{
 
 // ── In the bucket; its shader and values are those of what was taken last ──
 ENGINE_MATERIAL("Painting/In Bucket", "Paint", [](Material&) {})
-ENGINE_MATERIAL("Painting/Default", "Paint", [](Material& m) {
-    m.Set("_Color", Color{0.95f, 0.95f, 0.95f, 1});
-})
+ENGINE_MATERIAL("Painting/Default", "Paint",
+                [](Material& m) { m.Set("_Color", Color{0.95f, 0.95f, 0.95f, 1}); })
 ENGINE_MATERIAL("Painting/Opaque", "Paint", [](Material&) {})
 ENGINE_MATERIAL("Painting/Transparent", "PaintClear", [](Material&) {})
 

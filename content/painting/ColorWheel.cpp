@@ -14,9 +14,8 @@ constexpr float MARKER = 0.075f; // its own units
 } // namespace
 
 ENGINE_MATERIAL("Painting/Colors", "ColorSolid", [](Material&) {})
-ENGINE_MATERIAL("Painting/Color Lines", "Unlit", [](Material& m) {
-    m.Set("_Color", Color{0.12f, 0.12f, 0.14f, 1});
-})
+ENGINE_MATERIAL("Painting/Color Lines", "Unlit",
+                [](Material& m) { m.Set("_Color", Color{0.12f, 0.12f, 0.14f, 1}); })
 ENGINE_MATERIAL("Painting/Picked Color", "PickedColor", [](Material&) {})
 
 #define OUTLINE(name, width, ...)                                                                  \

@@ -74,9 +74,8 @@ void AddFrame(SceneObject& root)
 POINTER("Point Cloud/Hide", OV_HIDE_POINTS, AddTip(root); AddDots(root))
 POINTER("Point Cloud/Hiding", OV_HIDING_POINTS, AddTip(root); AddFrame(root))
 
-ENGINE_MATERIAL("Point Cloud/Box", "SeeThroughBox", [](Material& m) {
-    m.Set("_Color", Color{1, 0.45f, 0, 0.3f});
-})
+ENGINE_MATERIAL("Point Cloud/Box", "SeeThroughBox",
+                [](Material& m) { m.Set("_Color", Color{1, 0.45f, 0, 0.3f}); })
 ENGINE_MATERIAL("Point Cloud/Ball", "Custom/PointShader",
                 [](Material& m) { m.Set("_PointSize", 2.0f); })
 

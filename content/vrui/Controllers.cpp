@@ -250,9 +250,8 @@ ENGINE_MATERIAL("PelmoraUI/Controller Material", "ControllerParts", [](Material&
     colors[size_t(Part::Clipped)].w = -1;
     m.Set("_Components", colors);
 })
-ENGINE_MATERIAL("PelmoraUI/Hint Line", "Unlit", [](Material& m) {
-    m.Set("_Color", Color{0.75f, 0.8f, 0.86f, 1});
-})
+ENGINE_MATERIAL("PelmoraUI/Hint Line", "Unlit",
+                [](Material& m) { m.Set("_Color", Color{0.75f, 0.8f, 0.86f, 1}); })
 
 ENGINE_TEMPLATE("PelmoraUI/Controller Model Left", [](SceneObject& root) { BuildModel(root, -1); })
 ENGINE_TEMPLATE("PelmoraUI/Controller Model Right", [](SceneObject& root) { BuildModel(root, 1); })

@@ -19,9 +19,8 @@ ENGINE_MATERIAL("Dialogs/Panel Transparent", "UnlitTransparent", [](Material& m)
     m.queue = 2900; // before all canvases
 })
 ENGINE_MATERIAL("Dialogs/Title", "Unlit", [](Material& m) { m.Set("_Color", parts::TITLE); })
-ENGINE_MATERIAL("Dialogs/Title Touched", "Unlit", [](Material& m) {
-    m.Set("_Color", Color{0.42f, 0.43f, 0.46f, 1});
-})
+ENGINE_MATERIAL("Dialogs/Title Touched", "Unlit",
+                [](Material& m) { m.Set("_Color", Color{0.42f, 0.43f, 0.46f, 1}); })
 ENGINE_MATERIAL("Dialogs/Title Dragged", "Unlit", [](Material& m) { m.Set("_Color", MAIN); })
 
 // Signs that are white where their texture is red.

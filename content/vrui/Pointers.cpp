@@ -5,20 +5,16 @@
 
 using namespace engine;
 
-ENGINE_MATERIAL("PelmoraUI/Manual Fade Material", "Overlay", [](Material& m) {
-    m.Set("_Color", Color{0, 0, 0, 0});
-})
+ENGINE_MATERIAL("PelmoraUI/Manual Fade Material", "Overlay",
+                [](Material& m) { m.Set("_Color", Color{0, 0, 0, 0}); })
 ENGINE_MATERIAL("PelmoraUI/Silhouette Material", "Silhouette", [](Material&) {})
 
-ENGINE_MATERIAL("Pointers/Ball", "Unlit", [](Material& m) {
-    m.Set("_Color", Color{0.16f, 0.56f, 0.95f, 1});
-})
-ENGINE_MATERIAL("Pointers/Red", "Unlit", [](Material& m) {
-    m.Set("_Color", Color{0.9f, 0.13f, 0.1f, 1});
-})
-ENGINE_MATERIAL("Pointers/Shadow", "UnlitTransparent", [](Material& m) {
-    m.Set("_Color", Color{0.16f, 0.56f, 0.95f, 0.35f});
-})
+ENGINE_MATERIAL("Pointers/Ball", "Unlit",
+                [](Material& m) { m.Set("_Color", Color{0.16f, 0.56f, 0.95f, 1}); })
+ENGINE_MATERIAL("Pointers/Red", "Unlit",
+                [](Material& m) { m.Set("_Color", Color{0.9f, 0.13f, 0.1f, 1}); })
+ENGINE_MATERIAL("Pointers/Shadow", "UnlitTransparent",
+                [](Material& m) { m.Set("_Color", Color{0.16f, 0.56f, 0.95f, 0.35f}); })
 
 namespace {
 Ref<SceneObject> AddBall(Transform& parent, const char* name, const char* material, Vector3 size)

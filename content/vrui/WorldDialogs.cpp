@@ -9,9 +9,8 @@
 using namespace engine;
 
 ENGINE_MATERIAL("PelmoraUI/Dialog Material", "DialogPicture", [](Material&) {})
-ENGINE_MATERIAL("PelmoraUI/Dialog Material Back", "DialogPicture", [](Material& m) {
-    m.Set("_Color", Color{0.3f, 0.33f, 0.37f, 1});
-})
+ENGINE_MATERIAL("PelmoraUI/Dialog Material Back", "DialogPicture",
+                [](Material& m) { m.Set("_Color", Color{0.3f, 0.33f, 0.37f, 1}); })
 
 namespace {
 

@@ -10,7 +10,7 @@ struct CheckFinite {
 
     // Points, vectors and rotations of either precision.
     template <class V>
-    requires requires(const V& v) { v.x + v.y; }
+        requires requires(const V& v) { v.x + v.y; }
     static bool IsFinite(const V& v)
     {
         bool finite = IsFinite(v.x) && IsFinite(v.y);
@@ -23,7 +23,7 @@ struct CheckFinite {
 
     // Matrices, which give their elements as m(row, column).
     template <class M>
-    requires requires(const M& m) { m(3, 3) + 0.0; }
+        requires requires(const M& m) { m(3, 3) + 0.0; }
     static bool IsFinite(const M& m)
     {
         for (int row = 0; row < 4; ++row)

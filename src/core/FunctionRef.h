@@ -14,8 +14,9 @@ template <class R, class... A>
 class FunctionRef<R(A...)> {
 public:
     template <class F>
-    requires(!std::is_same_v<std::remove_cvref_t<F>, FunctionRef> &&
-             std::is_invocable_r_v<R, F&, A...>) FunctionRef(F&& callback)
+        requires(!std::is_same_v<std::remove_cvref_t<F>, FunctionRef> &&
+                 std::is_invocable_r_v<R, F&, A...>)
+    FunctionRef(F&& callback)
         : target(const_cast<void*>(static_cast<const void*>(std::addressof(callback)))),
           call([](void* target, A... values) -> R {
               return std::invoke(*static_cast<std::remove_reference_t<F>*>(target),

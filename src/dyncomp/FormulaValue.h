@@ -41,8 +41,8 @@ class Computed {
 public:
     Computed() = default;
     template <class F>
-    requires std::is_invocable_r_v<T, const F&> Computed(F run)
-        : body(std::make_shared<Run<F>>(std::move(run)))
+        requires std::is_invocable_r_v<T, const F&>
+    Computed(F run) : body(std::make_shared<Run<F>>(std::move(run)))
     {
     }
     explicit operator bool() const { return body != nullptr; }

@@ -189,11 +189,9 @@ double FaceGeometry::ClosestEdge2(const Vector3d& point, SymEdge& edge,
 
 void FaceGeometry::ForEachEdge(FaceEdgeDefinition::OnEdge callback) const
 {
-    fdef->ForEachVertexAndEdge(
-        [&](const Vector3d& vertex) { return GlobalPt(vertex); },
-        [&](const Vector3d&, const Vector3d& start, const Vector3d&, const Vector3d& end) {
-            callback({start, end});
-        });
+    fdef->ForEachVertexAndEdge([&](const Vector3d& vertex) { return GlobalPt(vertex); },
+                               [&](const Vector3d&, const Vector3d& start, const Vector3d&,
+                                   const Vector3d& end) { callback({start, end}); });
 }
 
 std::vector<Vector3d> FaceGeometry::EnumVerticesBoundary() const

@@ -91,7 +91,7 @@ void SplashScreen::Show(ShowLevel level)
     show_level = level;
 }
 
-void SplashScreen::SetBars(Ref<Scrollbar> Splash::*bar, float size)
+void SplashScreen::SetBars(Ref<Scrollbar> Splash::* bar, float size)
 {
     for (Splash& splash : splash_screens)
         (splash.*bar)->SetHandleSize(size);

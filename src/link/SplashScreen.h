@@ -51,7 +51,7 @@ private:
         engine::Ref<engine::SceneObject> whiteBoxIcon, textureSlidingArea;
         engine::Ref<engine::Text> infoText;
     };
-    void SetBars(engine::Ref<engine::Scrollbar> Splash::*bar, float size);
+    void SetBars(engine::Ref<engine::Scrollbar> Splash::* bar, float size);
 
     static constexpr int ALL_ARRIVED = -1;
     std::vector<Splash> splash_screens;

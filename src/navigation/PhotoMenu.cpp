@@ -52,7 +52,7 @@ Item Choices(bool video, std::vector<std::string> names, int current, const std:
         (video ? "videos: " : "photos: ") + hint);
 }
 
-Item Numbers(bool video, const std::vector<int>& numbers, int ImageResolutionSettings::*field,
+Item Numbers(bool video, const std::vector<int>& numbers, int ImageResolutionSettings::* field,
              const char* unit, const char* hint)
 {
     const int now = PhotoSettings::GetImageResolutionSettings(video).*field;
@@ -68,7 +68,7 @@ Item Numbers(bool video, const std::vector<int>& numbers, int ImageResolutionSet
 }
 
 // The columns stand for `first` and the numbers behind it.
-Item Kinds(const std::vector<std::string>& names, int first, int ImageResolutionSettings::*field,
+Item Kinds(const std::vector<std::string>& names, int first, int ImageResolutionSettings::* field,
            const char* hint)
 {
     return Choices(true, names, PhotoSettings::GetImageResolutionSettings(true).*field - first,

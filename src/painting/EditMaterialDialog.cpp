@@ -149,7 +149,7 @@ void EditMaterialDialog::RefreshFlagsAndFinish()
         : Link().IsStandaloneEditing() ? NetworkConn::NOT_LOCALLY
                                        : "The Quorvane extension inside SketchUp\ndoes not support "
                                          "editing these settings.\nPlease update it";
-    auto finish = [&](SliderWithText& slider, float State::*value) {
+    auto finish = [&](SliderWithText& slider, float State::* value) {
         slider.object->SetActive(shown.custom_metal_rough);
         slider.slider->interactable = active;
         slider.Connect(
@@ -165,7 +165,7 @@ void EditMaterialDialog::RefreshFlagsAndFinish()
     finish(*metalSlider, &State::metal);
     finish(*roughSlider, &State::rough);
 
-    auto connect = [&](Toggle& toggle, bool State::*value, auto changed) {
+    auto connect = [&](Toggle& toggle, bool State::* value, auto changed) {
         toggle.interactable = active;
         toggle.Connect(shown.*value, [editor, value, changed](bool now) {
             editor->shown.*value = now;

@@ -128,7 +128,7 @@ template <class T>
 Walk<std::shared_ptr<T>> ContentEdit::EnumFedefs() const
 {
     return Walk<std::shared_ptr<T>>([this, i = size_t(0), added = new_fedefs.size()]() mutable
-                                    -> std::optional<std::shared_ptr<T>> {
+                                        -> std::optional<std::shared_ptr<T>> {
         const FaceEdgeList& originals = _current_cdef.OriginalList();
         for (; i < originals.size() + added; i++) {
             auto& fedef = i < originals.size() ? originals[i] : new_fedefs[i - originals.size()];

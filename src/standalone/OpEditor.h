@@ -106,7 +106,7 @@ private:
     NativeTransformEdit _nat1;
     std::shared_ptr<BaseContentEdit> _cedit; // none: no record has needed one
     OtherContentEdits _other_cedits;
-    std::vector<int> opened_path; // definition, group, definition, group, … that may be shared
+    std::vector<int> opened_path;     // definition, group, definition, group, … that may be shared
     SubTransactionRef private_copies; // of shared definitions on that path
 };
 

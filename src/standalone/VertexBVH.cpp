@@ -288,9 +288,7 @@ VertexBVH::GetFedefsAroundEdgeOrientation(const Vector3d& s1, const Vector3d& s2
             continue;
         bool found = false, reversed = false;
         fedef->ForEachEdge(
-            [&](const SymEdge& edge) {
-                found = found || AlmostSameEdge({s1, s2}, edge, reversed);
-            },
+            [&](const SymEdge& edge) { found = found || AlmostSameEdge({s1, s2}, edge, reversed); },
             false);
         if (found)
             around.push_back({fedef, reversed});

@@ -166,7 +166,7 @@ TEST_F(CloudFiles, HoldASecretForTheirOwnerAlone)
 {
     CloudIdentity::Load();
     const Path identity = CloudIdentity::ModelListFilename();
-    struct stat facts {};
+    struct stat facts{};
     ASSERT_EQ(stat(identity.c_str(), &facts), 0);
     EXPECT_EQ(facts.st_mode & 0777, 0600u);
     const auto before = ReadFile(identity);

@@ -249,9 +249,8 @@ TEST(BVH, AdderTakesLeavesThatShareAPlace)
 {
     for (int at_each : {2, 3, 5, 3000}) {
         BVH tree;
-        BVH::ObjectsAdder(tree).AddObjects(3000, [&](int i) {
-            return CubeAt(i, {float(i / at_each), 0, 0});
-        });
+        BVH::ObjectsAdder(tree).AddObjects(
+            3000, [&](int i) { return CubeAt(i, {float(i / at_each), 0, 0}); });
         EXPECT_EQ(AllLeaves(tree).size(), 3000u) << at_each << " at each place";
         EXPECT_LE(tree.Height(), 20) << at_each << " at each place";
     }

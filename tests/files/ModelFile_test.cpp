@@ -535,14 +535,13 @@ TEST_F(ModelFileTest, AnOpenedGroupIsStoredAsIfItWereClosed)
 {
     peers::ModelWriter writer;
     auto& top = writer.AddDefinition("").content;
-    const int tiles = writer.AddMaterial("Tiles", 0xffffff, 1,
-                                         {.width = 0.5,
-                                          .height = 0.25,
-                                          .pixel_width = 1,
-                                          .pixel_height = 1,
-                                          .bytes = peers::Png(1, 1, [](int, int) {
-                                              return peers::Pixel{9, 9, 9};
-                                          })});
+    const int tiles = writer.AddMaterial(
+        "Tiles", 0xffffff, 1,
+        {.width = 0.5,
+         .height = 0.25,
+         .pixel_width = 1,
+         .pixel_height = 1,
+         .bytes = peers::Png(1, 1, [](int, int) { return peers::Pixel{9, 9, 9}; })});
     auto& inner = writer.AddDefinition("inner");
     inner.content.AddPolygon({peers::Loop{{0, 0, 0}, {2, 0, 0}, {2, 1, 0}, {1, 1, 0}, {1, 2, 0}}},
                              {tiles, peers::Mapping{0, 0, 1, 0.05, 0, 1, 0, 0.1, 1, 0, 0, 1}});
@@ -631,9 +630,7 @@ TEST_F(ModelFileTest, AnExportHasItsTexturesWhereTheyAreSeen)
                         .height = 0.25,
                         .pixel_width = 1,
                         .pixel_height = 1,
-                        .bytes = peers::Png(1, 1, [](int, int) {
-                            return peers::Pixel{9, 9, 9};
-                        })});
+                        .bytes = peers::Png(1, 1, [](int, int) { return peers::Pixel{9, 9, 9}; })});
     for (double i = 0; i < FACES; ++i) // each leans in its own way
         top.AddPolygon({peers::Loop{{i, 0, 0}, {i + 1, 0.1 * i, 1}, {i, 1, 0.3}}});
     const Path path = Write("faces.quorvane", writer.Finish());

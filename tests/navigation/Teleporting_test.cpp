@@ -29,10 +29,7 @@ TEST_F(NavigationTest, AClearEndsAllThatWasBegun)
              T_Teleport::SetRunParameters({0.5f, 10});
              ToolBase::FindTool<T_Teleport>()->StartTeleportingTo({0, 0, 9});
          }},
-        {"a tilt",
-         [] {
-             ScalerRotater::ApplyTilting({1, 0, 0}, {0, 1, 0});
-         }},
+        {"a tilt", [] { ScalerRotater::ApplyTilting({1, 0, 0}, {0, 1, 0}); }},
         {"a scene that waits for the desktop",
          [&] {
              Root().all_layers[0]->self_visible = true;

@@ -37,9 +37,8 @@ protected:
                           {"record", {{"cmd", "stat"}, {"ev", "model group bytes"}}},
                           {"within", 0}};
         EXPECT_TRUE(FramesUntil([&] { return CloudGets({{"cmd", "multiedit"}}).has_value(); }));
-        EXPECT_TRUE(FramesUntil([&] {
-            return Works({{"do", "desktop"}, {"line", loaded}}).has_value();
-        }));
+        EXPECT_TRUE(
+            FramesUntil([&] { return Works({{"do", "desktop"}, {"line", loaded}}).has_value(); }));
         Frames(100);
     }
     // What the headset has said to the cloud, if it has these fields. Each message comes once.

@@ -33,9 +33,8 @@ TEST_F(ComponentsPage, AChosenComponentStandsWhereTheHandPutsIt)
     EXPECT_GT((*beta)[1], (*gamma)[1]);
     EXPECT_FALSE(FindText("without a size"));
 
-    const peers::Bytes red = peers::Png(64, 64, [](int, int) {
-        return peers::Pixel{200, 40, 30, 255};
-    });
+    const peers::Bytes red =
+        peers::Png(64, 64, [](int, int) { return peers::Pixel{200, 40, 30, 255}; });
     for (int id : {9, 8, 3}) { // the line built last comes first
         std::optional<peers::Frame> asked;
         FramesUntil([&] { return bool(asked = peer.Wait({{"cmd", "component_image"}}, 0)); });

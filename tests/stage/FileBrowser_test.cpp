@@ -11,9 +11,8 @@ struct FileBrowser : HandTest {
     std::string Asked()
     {
         std::optional<peers::Frame> request;
-        EXPECT_TRUE(FramesUntil([&] {
-            return (request = peer.Wait({{"cmd", "list_files"}}, 0)).has_value();
-        }));
+        EXPECT_TRUE(FramesUntil(
+            [&] { return (request = peer.Wait({{"cmd", "list_files"}}, 0)).has_value(); }));
         return request ? std::string(request->record.at("path")) : "nothing";
     }
     void Answer(const Json& history, const Json& names)

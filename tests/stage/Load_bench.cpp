@@ -85,16 +85,14 @@ public:
     {
         const int before = loaded;
         bool reported = false; // the next frame shows all
-        return Send(
-            Packed(model), [&] { return std::exchange(reported, loaded > before); }, apart);
+        return Send(Packed(model), [&] { return std::exchange(reported, loaded > before); }, apart);
     }
     // What follows comes when all else is done, so there is nothing to send but this.
     Wait Update(const Content& content, const char* cmd)
     {
         Settle();
         constexpr int64_t ARGUMENTS = 10'000; // of draws: bytes that each frame sends
-        return Send(
-            Packed(UpdateOf(content, cmd)), [&] { return Uploaded() > ARGUMENTS; }, 0);
+        return Send(Packed(UpdateOf(content, cmd)), [&] { return Uploaded() > ARGUMENTS; }, 0);
     }
     struct Traffic { // with the GPU, in bytes
         int64_t sent = 0, read_back = 0;

@@ -28,9 +28,8 @@ TEST_F(PeoplePage, ShowsNamesAsTheyAreAndWhatPeopleMayDo)
     ASSERT_TRUE(knob);
     Press(*knob);
     EXPECT_FALSE(Find("Knob", "Anna")) << "until the session has answered";
-    EXPECT_TRUE(FramesUntil([&] {
-        return CloudGets({{"cmd", "force_mute"}, {"id", 2}, {"flags", 1}}).has_value();
-    }));
+    EXPECT_TRUE(FramesUntil(
+        [&] { return CloudGets({{"cmd", "force_mute"}, {"id", 2}, {"flags", 1}}).has_value(); }));
     Frames(150);
     EXPECT_TRUE(Find("Knob", "Anna"));
 }
@@ -41,9 +40,8 @@ TEST_F(PeoplePage, CallsEverybodyToWhereOneStands)
     PressWords("Everybody else");
     PressWords("teleport everybody to me");
     std::optional<Json> rally;
-    ASSERT_TRUE(FramesUntil([&] {
-        return (rally = CloudGets({{"cmd", "teleport_around_me"}})).has_value();
-    }));
+    ASSERT_TRUE(FramesUntil(
+        [&] { return (rally = CloudGets({{"cmd", "teleport_around_me"}})).has_value(); }));
     constexpr double L = 39.37007874015748; // inches in a metre
     const std::pair<const char*, std::array<double, 3>> expected[] = {
         {"center", {L, 2 * L, 0}}, {"forward", {L, 0, 0}}, {"right", {0, L, 0}}};

@@ -128,8 +128,7 @@ public:
     int CountGhosts(int other, const std::string& list = "Player ")
     {
         int count = 0;
-        SeeGhosts(
-            other, [&](const engine::JsonValue&) { ++count; }, list);
+        SeeGhosts(other, [&](const engine::JsonValue&) { ++count; }, list);
         return count;
     }
     std::optional<Place> HeadOf(int other)

@@ -35,9 +35,8 @@ protected:
         peer.Flush();
         Frames(20);
         press("this one");
-        EXPECT_TRUE(FramesUntil([&] {
-            return peer.Wait({{"cmd", "get_file"}, {"filename", path}}, 0).has_value();
-        }));
+        EXPECT_TRUE(FramesUntil(
+            [&] { return peer.Wait({{"cmd", "get_file"}, {"filename", path}}, 0).has_value(); }));
     }
     void Send(const std::string& name, std::vector<uint8_t> bytes)
     {

@@ -36,9 +36,8 @@ protected:
     void Load(const peers::Model& model)
     {
         peer.SendModel(model);
-        EXPECT_TRUE(FramesUntil([&] {
-            return peer.Wait({{"cmd", "stat"}, {"ev", "model group bytes"}}, 0);
-        }));
+        EXPECT_TRUE(FramesUntil(
+            [&] { return peer.Wait({{"cmd", "stat"}, {"ev", "model group bytes"}}, 0); }));
     }
     virtual void Hand(Json change, const char* hand = "right")
     {

@@ -86,10 +86,9 @@ TEST_F(DialogsTest, BusyHandsLogNoError)
     auto work = [&] {
         for (int round = 0; round < 10; ++round) {
             if (round % 2)
-                PopupMenu::ShowPopup(Controller::GetController(0),
-                                     {PopupMenuItem(
-                                          "Line", [] {}, "Hint"),
-                                      PopupMenuItem({"1", "✓2"}, [](int) {})});
+                PopupMenu::ShowPopup(
+                    Controller::GetController(0),
+                    {PopupMenuItem("Line", [] {}, "Hint"), PopupMenuItem({"1", "✓2"}, [](int) {})});
             else
                 MessageBoxDialog::OpenInToolbar(
                     {.title = "Round", .text = "Text", .click_ok = [](engine::Ref<Controller>) {}});

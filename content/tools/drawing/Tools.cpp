@@ -170,42 +170,30 @@ POINTER("Tools/Hide", OV_HIDE, AddSign(root, CLOSED_EYE, "Pointers/Steel"))
 ENGINE_TEMPLATE("Tools/Unhide All",
                 [](SceneObject& root) { AddSign(root, OPEN_EYE, "Pointers/Steel"); })
 
-ENGINE_MATERIAL("Drawing/Rubber", "Lit", [](Material& m) {
-    m.Set("_Color", Color{0.95f, 0.45f, 0.5f, 1});
-})
-ENGINE_MATERIAL("Drawing/New line", "OverlayLine", [](Material& m) {
-    m.Set("_Color", Color{0.62f, 0.08f, 0.85f, 1});
-})
-ENGINE_MATERIAL("Drawing/Guide", "OverlayLine", [](Material& m) {
-    m.Set("_Color", Color{0.5f, 0.5f, 0.5f, 1});
-})
-ENGINE_MATERIAL("Drawing/Distance", "OverlayLine", [](Material& m) {
-    m.Set("_Color", Color{0.25f, 0.25f, 0.28f, 1});
-})
-ENGINE_MATERIAL("Drawing/Tangent", "OverlayLine", [](Material& m) {
-    m.Set("_Color", Color{0, 0.68f, 0.75f, 1});
-})
-ENGINE_MATERIAL("Drawing/Tangent face", "UnlitTransparent", [](Material& m) {
-    Tint(m, {0, 0.68f, 0.75f, 0.35f});
-})
-ENGINE_MATERIAL("Drawing/Locked side", "OverlayLine", [](Material& m) {
-    m.Set("_Color", Color{0.85f, 0.1f, 0.55f, 1});
-})
-ENGINE_MATERIAL("Drawing/Path", "OverlayLine", [](Material& m) {
-    m.Set("_Color", Color{1, 0.5f, 0, 1});
-})
-ENGINE_MATERIAL("Drawing/Along path", "OverlayLine", [](Material& m) {
-    m.Set("_Color", Color{0.05f, 0.55f, 0.15f, 1});
-})
-ENGINE_MATERIAL("Drawing/Dark edge", "OverlayLine", [](Material& m) {
-    m.Set("_Color", Color{0.08f, 0.1f, 0.16f, 1});
-})
-ENGINE_MATERIAL("Tools/New side faces", "UnlitTransparent", [](Material& m) {
-    Tint(m, {0.55f, 0.7f, 0.95f, 0.35f});
-})
-ENGINE_MATERIAL("Tools/New end face", "UnlitTransparent", [](Material& m) {
-    Tint(m, {0.35f, 0.55f, 0.95f, 0.5f});
-})
+ENGINE_MATERIAL("Drawing/Rubber", "Lit",
+                [](Material& m) { m.Set("_Color", Color{0.95f, 0.45f, 0.5f, 1}); })
+ENGINE_MATERIAL("Drawing/New line", "OverlayLine",
+                [](Material& m) { m.Set("_Color", Color{0.62f, 0.08f, 0.85f, 1}); })
+ENGINE_MATERIAL("Drawing/Guide", "OverlayLine",
+                [](Material& m) { m.Set("_Color", Color{0.5f, 0.5f, 0.5f, 1}); })
+ENGINE_MATERIAL("Drawing/Distance", "OverlayLine",
+                [](Material& m) { m.Set("_Color", Color{0.25f, 0.25f, 0.28f, 1}); })
+ENGINE_MATERIAL("Drawing/Tangent", "OverlayLine",
+                [](Material& m) { m.Set("_Color", Color{0, 0.68f, 0.75f, 1}); })
+ENGINE_MATERIAL("Drawing/Tangent face", "UnlitTransparent",
+                [](Material& m) { Tint(m, {0, 0.68f, 0.75f, 0.35f}); })
+ENGINE_MATERIAL("Drawing/Locked side", "OverlayLine",
+                [](Material& m) { m.Set("_Color", Color{0.85f, 0.1f, 0.55f, 1}); })
+ENGINE_MATERIAL("Drawing/Path", "OverlayLine",
+                [](Material& m) { m.Set("_Color", Color{1, 0.5f, 0, 1}); })
+ENGINE_MATERIAL("Drawing/Along path", "OverlayLine",
+                [](Material& m) { m.Set("_Color", Color{0.05f, 0.55f, 0.15f, 1}); })
+ENGINE_MATERIAL("Drawing/Dark edge", "OverlayLine",
+                [](Material& m) { m.Set("_Color", Color{0.08f, 0.1f, 0.16f, 1}); })
+ENGINE_MATERIAL("Tools/New side faces", "UnlitTransparent",
+                [](Material& m) { Tint(m, {0.55f, 0.7f, 0.95f, 0.35f}); })
+ENGINE_MATERIAL("Tools/New end face", "UnlitTransparent",
+                [](Material& m) { Tint(m, {0.35f, 0.55f, 0.95f, 0.5f}); })
 
 static const bool LINE = AddTool("Pencil", [](GrayTool& icon) {
     icon.toolPrefab = Resource<O_Pointer>("Tools/Line Pointer");

@@ -66,9 +66,8 @@ ENGINE_TEMPLATE("TextOnController", [](SceneObject& root) {
 // ── Colours ──
 
 #define PART(name, red, green, blue)                                                               \
-    ENGINE_MATERIAL("Controllers/" name, "Lit", [](Material& m) {                                  \
-        m.Set("_Color", Color{red, green, blue, 1});                                               \
-    })
+    ENGINE_MATERIAL("Controllers/" name, "Lit",                                                    \
+                    [](Material& m) { m.Set("_Color", Color{red, green, blue, 1}); })
 PART("Touchpad", 0.2f, 0.25f, 0.32f)
 PART("Touchpad Left Right", 0.25f, 0.35f, 0.55f)
 PART("Touchpad Colour", 0.95f, 0.95f, 0.95f)

@@ -135,9 +135,8 @@ ENGINE_TEMPLATE("Tools/Empty Hand", [](SceneObject& root) {
     ball->transform->SetLocalScale(Vector3(0.008f));
 })
 
-ENGINE_MATERIAL("Tools/Bar", "ToolIcon", [](Material& m) {
-    m.Set("_Color", Color{0.55f, 0.6f, 0.68f, 1});
-})
+ENGINE_MATERIAL("Tools/Bar", "ToolIcon",
+                [](Material& m) { m.Set("_Color", Color{0.55f, 0.6f, 0.68f, 1}); })
 ENGINE_MATERIAL("Tools/Ghost", "ToolGhost", [](Material&) {})
 ENGINE_TEMPLATE("Tools/Connecting Line", [](SceneObject& root) {
     root.Add<MeshHolder>()->mesh = signs::Rod();

@@ -10,15 +10,12 @@ using namespace engine;
 
 // ── Axes ──
 
-ENGINE_MATERIAL("Overlays/Red axis", "ModelAxis", [](Material& m) {
-    m.Set("_Color", Color{0.85f, 0.1f, 0.1f, 1});
-})
-ENGINE_MATERIAL("Overlays/Green axis", "ModelAxis", [](Material& m) {
-    m.Set("_Color", Color{0.1f, 0.6f, 0.1f, 1});
-})
-ENGINE_MATERIAL("Overlays/Blue axis", "ModelAxis", [](Material& m) {
-    m.Set("_Color", Color{0.1f, 0.25f, 0.9f, 1});
-})
+ENGINE_MATERIAL("Overlays/Red axis", "ModelAxis",
+                [](Material& m) { m.Set("_Color", Color{0.85f, 0.1f, 0.1f, 1}); })
+ENGINE_MATERIAL("Overlays/Green axis", "ModelAxis",
+                [](Material& m) { m.Set("_Color", Color{0.1f, 0.6f, 0.1f, 1}); })
+ENGINE_MATERIAL("Overlays/Blue axis", "ModelAxis",
+                [](Material& m) { m.Set("_Color", Color{0.1f, 0.25f, 0.9f, 1}); })
 
 // Turned by the model, in this order: the desktop's X, Y and Z, of which Z is up.
 ENGINE_TEMPLATE("Model_Referential", [](SceneObject& root) {
@@ -38,9 +35,8 @@ ENGINE_TEMPLATE("Model_Referential", [](SceneObject& root) {
 ENGINE_MATERIAL("Overlays/Group frame", "OverlayLine", [](Material& m) {
     m.Set("_Color", Color{0.95f, 0.4f, 0.4f, 1}); // that of a locked group is a darker red
 })
-ENGINE_MATERIAL("Overlays/Component frame", "OverlayLine", [](Material& m) {
-    m.Set("_Color", Color{0.5f, 0.3f, 0.65f, 1});
-})
+ENGINE_MATERIAL("Overlays/Component frame", "OverlayLine",
+                [](Material& m) { m.Set("_Color", Color{0.5f, 0.3f, 0.65f, 1}); })
 
 ENGINE_TEMPLATE("Model_Group Frames", [](SceneObject& root) {
     const char* materials[] = {"Overlays/Group frame", "Overlays/Component frame"};

@@ -26,14 +26,12 @@ ENGINE_MATERIAL("Overlays/Lit", "Lit", [](Material& m) { Paint(m, 1, 1, 1); })
 ENGINE_MATERIAL("Overlays/Stroke", "NoteRibbon", [](Material& m) { Paint(m, 1, 0, 0); })
 ENGINE_MATERIAL("Overlays/Blink lines", "OverlayLine",
                 [](Material& m) { Paint(m, 0.1f, 0.6f, 0.1f); })
-ENGINE_MATERIAL("Overlays/Blink faces", "UnlitTransparent", [](Material& m) {
-    Tint(m, {0.3f, 0.75f, 0.4f, 0.3f});
-})
+ENGINE_MATERIAL("Overlays/Blink faces", "UnlitTransparent",
+                [](Material& m) { Tint(m, {0.3f, 0.75f, 0.4f, 0.3f}); })
 ENGINE_MATERIAL("Overlays/Blink removed lines", "OverlayLine",
                 [](Material& m) { Paint(m, 0.8f, 0.1f, 0.15f); })
-ENGINE_MATERIAL("Overlays/Blink removed faces", "UnlitTransparent", [](Material& m) {
-    Tint(m, {1, 0.2f, 0.3f, 0.5f});
-})
+ENGINE_MATERIAL("Overlays/Blink removed faces", "UnlitTransparent",
+                [](Material& m) { Tint(m, {1, 0.2f, 0.3f, 0.5f}); })
 
 ENGINE_MATERIAL("Pointers/Green", "Lit", [](Material& m) { Paint(m, 0.2f, 0.75f, 0.25f); })
 ENGINE_MATERIAL("Pointers/Orange", "Lit", [](Material& m) { Paint(m, 0.95f, 0.55f, 0.1f); })

@@ -83,9 +83,8 @@ ENGINE_MATERIAL("Transform/Moved", "UnlitTransparent",
                 [](Material& m) { PaintFaces(m, SelectionAssets::SELECTED_COLOR); })
 ENGINE_MATERIAL("Transform/Copied", "UnlitTransparent",
                 [](Material& m) { PaintFaces(m, SelectionAssets::ADD_COLOR); })
-ENGINE_MATERIAL("Transform/Outlines", "OverlayLine", [](Material& m) {
-    m.Set("_Color", Color{0, 0, 0, 1});
-})
+ENGINE_MATERIAL("Transform/Outlines", "OverlayLine",
+                [](Material& m) { m.Set("_Color", Color{0, 0, 0, 1}); })
 
 #define GROUPS(path, material)                                                                     \
     ENGINE_TEMPLATE(path, [](SceneObject& root) {                                                  \

@@ -141,18 +141,14 @@ void AddBall(SceneObject& root)
 
 } // namespace
 
-ENGINE_MATERIAL("Transform/Red axis", "Lit", [](Material& m) {
-    m.Set("_Color", Color{0.9f, 0.1f, 0.1f, 1});
-})
-ENGINE_MATERIAL("Transform/Blue axis", "Lit", [](Material& m) {
-    m.Set("_Color", Color{0.15f, 0.25f, 0.95f, 1});
-})
-ENGINE_MATERIAL("Transform/Green axis", "Lit", [](Material& m) {
-    m.Set("_Color", Color{0.1f, 0.65f, 0.15f, 1});
-})
-ENGINE_MATERIAL("Transform/Flush", "UnlitTransparent", [](Material& m) {
-    Tint(m, {1, 0.65f, 0.1f, 0.6f});
-})
+ENGINE_MATERIAL("Transform/Red axis", "Lit",
+                [](Material& m) { m.Set("_Color", Color{0.9f, 0.1f, 0.1f, 1}); })
+ENGINE_MATERIAL("Transform/Blue axis", "Lit",
+                [](Material& m) { m.Set("_Color", Color{0.15f, 0.25f, 0.95f, 1}); })
+ENGINE_MATERIAL("Transform/Green axis", "Lit",
+                [](Material& m) { m.Set("_Color", Color{0.1f, 0.65f, 0.15f, 1}); })
+ENGINE_MATERIAL("Transform/Flush", "UnlitTransparent",
+                [](Material& m) { Tint(m, {1, 0.65f, 0.1f, 0.6f}); })
 
 #define POINTER(path, id, ...)                                                                     \
     ENGINE_TEMPLATE(path, [](SceneObject& root) {                                                  \
@@ -209,9 +205,8 @@ static const bool FREEHAND = AddTool("Move Freehand", [](GrayTool& icon) {
     tool->groupsCopyMeshPrefab = Resource<MeshHolder>("Transform/Copied groups");
     tool->rotateIcon = tool->rotateAnimIcon = Resource<O_Pointer>("Transform/Turn");
 });
-ENGINE_MATERIAL("Transform/Typed angle", "Lit", [](Material& m) {
-    m.Set("_Color", Color{0.95f, 0.2f, 0.65f, 1});
-})
+ENGINE_MATERIAL("Transform/Typed angle", "Lit",
+                [](Material& m) { m.Set("_Color", Color{0.95f, 0.2f, 0.65f, 1}); })
 static const bool ROTATE = AddTool("Rotate", [](GrayTool& icon) {
     icon.toolPrefab = Resource<O_Pointer>("Tools/Rotate Pointer");
     auto tool = icon.object->Add<T_Rotate>();
@@ -227,12 +222,10 @@ static const bool ROTATE = AddTool("Rotate", [](GrayTool& icon) {
     tool->rotate2DisabledPrefab = Resource<O_Pointer>("Transform/Begins nowhere");
 });
 
-ENGINE_MATERIAL("Transform/Scale box", "UnlitTransparent", [](Material& m) {
-    Tint(m, {0.35f, 0.55f, 0.95f, 0.1f});
-})
-ENGINE_MATERIAL("Transform/Scaling box", "UnlitTransparent", [](Material& m) {
-    Tint(m, {0.35f, 0.55f, 0.95f, 0.14f});
-})
+ENGINE_MATERIAL("Transform/Scale box", "UnlitTransparent",
+                [](Material& m) { Tint(m, {0.35f, 0.55f, 0.95f, 0.1f}); })
+ENGINE_MATERIAL("Transform/Scaling box", "UnlitTransparent",
+                [](Material& m) { Tint(m, {0.35f, 0.55f, 0.95f, 0.14f}); })
 static const bool SCALE = AddTool("Scale", [](GrayTool& icon) {
     icon.toolPrefab = Resource<O_Pointer>("Tools/Scale Pointer");
     auto tool = icon.object->Add<T_Scale>();
@@ -246,9 +239,8 @@ static const bool SCALE = AddTool("Scale", [](GrayTool& icon) {
 });
 
 ENGINE_MATERIAL("Transform/Sculpt dots", "SculptPoints", [](Material&) {})
-ENGINE_MATERIAL("Transform/Sculpted", "OverlayLine", [](Material& m) {
-    m.Set("_Color", Color{0.85f, 0.3f, 0.05f, 1});
-})
+ENGINE_MATERIAL("Transform/Sculpted", "OverlayLine",
+                [](Material& m) { m.Set("_Color", Color{0.85f, 0.3f, 0.05f, 1}); })
 static const bool SCULPT = AddTool("Smoove", [](GrayTool& icon) {
     icon.toolPrefab = Resource<O_Pointer>("Tools/Sculpt Pointer");
     auto tool = icon.object->Add<T_Smoove>();

@@ -91,8 +91,7 @@ std::unique_ptr<MemoryThread>& TheThread()
     return *thread;
 }
 
-const bool ENDS = AddHook(
-    Hook::Shutdown, [] { TheThread().reset(); }, -1);
+const bool ENDS = AddHook(Hook::Shutdown, [] { TheThread().reset(); }, -1);
 
 } // namespace
 

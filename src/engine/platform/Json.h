@@ -47,8 +47,8 @@ public:
     JsonValue(std::nullptr_t) {}
     JsonValue(bool value) : kind(Kind::Bool), truth(value) {}
     template <class N>
-    requires std::is_arithmetic_v<N> JsonValue(N value)
-        : kind(Kind::Number), number(static_cast<double>(value))
+        requires std::is_arithmetic_v<N>
+    JsonValue(N value) : kind(Kind::Number), number(static_cast<double>(value))
     {
     }
     JsonValue(std::string value) : kind(Kind::Text), text(std::move(value)) {}
@@ -147,11 +147,9 @@ private:
 namespace json {
 
 template <class T>
-struct VectorLength : std::integral_constant<int, 0> {
-};
+struct VectorLength : std::integral_constant<int, 0> {};
 template <int N, class T, glm::qualifier Q>
-struct VectorLength<glm::vec<N, T, Q>> : std::integral_constant<int, N> {
-};
+struct VectorLength<glm::vec<N, T, Q>> : std::integral_constant<int, N> {};
 
 // All declared first, since they call each other.
 template <class T>

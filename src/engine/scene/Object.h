@@ -93,8 +93,8 @@ public:
         id = base->id;
     }
     template <class U>
-    requires std::convertible_to<U*, T*> Ref(const Ref<U>& other)
-        : pointer(other.pointer), slot(other.slot), id(other.id)
+        requires std::convertible_to<U*, T*>
+    Ref(const Ref<U>& other) : pointer(other.pointer), slot(other.slot), id(other.id)
     {
     }
     // false for none and for destroyed

@@ -62,16 +62,14 @@ struct Kind<std::vector<E>> : Kind<void> {
     using Of = E;
 };
 template <class E, size_t N>
-struct Kind<std::array<E, N>> : Kind<std::vector<E>> {
-};
+struct Kind<std::array<E, N>> : Kind<std::vector<E>> {};
 template <class E>
 struct Kind<std::optional<E>> : Kind<void> {
     static constexpr bool table = true; // copied whole, then its value is visited
     using Of = E;
 };
 template <class K, class V>
-struct Kind<std::map<K, V>> : Kind<std::optional<V>> {
-};
+struct Kind<std::map<K, V>> : Kind<std::optional<V>> {};
 
 // Whether a reference or an event can stand somewhere in a V.
 template <class V>

@@ -124,8 +124,8 @@ private:
     Rect painted_area;
 };
 class RawPicture : public Picture { // a class of its own, so that "the first picture" of a row can
-};                                  // be found
-class Mask : public Component {     // clips what is below it, meshes and hits too
+}; // be found
+class Mask : public Component { // clips what is below it, meshes and hits too
 };
 class Outline : public Component {
 public:

@@ -150,7 +150,7 @@ public:
     // ── Faces ──
     static void OverlayFace(const FaceDefinition& face, Mat mat, const FaceLook& look = {});
     template <class Faces>
-    requires requires(Faces f, engine::Vector3 v) { f.Add(v, v, v); }
+        requires requires(Faces f, engine::Vector3 v) { f.Add(v, v, v); }
     static void OverlayFace(Faces& faces, const FaceDefinition& face)
     {
         ForEachTriangle(face, [&](engine::Vector3 a, engine::Vector3 b, engine::Vector3 c) {

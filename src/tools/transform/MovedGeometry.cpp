@@ -365,10 +365,7 @@ MovedGeometry::WholeFaces::WholeFaces(const std::vector<MovedPart>& parts)
             continue;
         OverlayDrawing::OverlayFace(taken, *part.face);
         part.face->ForEachEdge(
-            [&](const SymEdge& edge) {
-                borders.insert(borders.end(), {edge.v1, edge.v2});
-            },
-            false);
+            [&](const SymEdge& edge) { borders.insert(borders.end(), {edge.v1, edge.v2}); }, false);
     }
 }
 

@@ -904,10 +904,7 @@ XrResult XRAPI_CALL Destroyed(void*)
 
 XrResult XRAPI_CALL GetFunction(XrInstance, const char* name, PFN_xrVoidFunction* function)
 {
-#define FUNCTION(name, own)                                                                        \
-    {                                                                                              \
-#name, reinterpret_cast < PFN_xrVoidFunction>(own)                                         \
-    }
+#define FUNCTION(name, own) {#name, reinterpret_cast<PFN_xrVoidFunction>(own)}
     static const std::map<std::string, PFN_xrVoidFunction> functions{
         FUNCTION(xrGetInstanceProcAddr, GetFunction),
         FUNCTION(xrEnumerateInstanceExtensionProperties, Extensions),

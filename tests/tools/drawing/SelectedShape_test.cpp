@@ -7,8 +7,7 @@ using namespace engine;
 namespace {
 
 template <class Tool>
-class SelectedShapeTest : public EachTool<Tool> {
-};
+class SelectedShapeTest : public EachTool<Tool> {};
 using ToolsForShapes = testing::Types<T_Extrude, T_Drape, T_Offset>;
 
 } // namespace

@@ -71,8 +71,7 @@ TEST_F(Uses, EndWhenTheHandSaysSo)
         {{60, [](Uses& t) { t.Trigger(true, 0); }}}, 61, accepted);
     Run("a hand that is lost early", {}, {{10, lose}, {11, find}}, 20, cancelled);
     Run("a hand that is lost late", {}, {{60, lose}, {61, find}}, 70, cancelled);
-    Run(
-        "a chain", [](TestTool& tool) { tool.goes_on = true; }, {{60, release}}, 80, accepted);
+    Run("a chain", [](TestTool& tool) { tool.goes_on = true; }, {{60, release}}, 80, accepted);
 }
 
 TEST_F(Uses, AToolThatFailsHearsOfAPressOnce)
