@@ -182,7 +182,9 @@ private:
 
 float AdvanceOf(const PlacedLetter& letter)
 {
-    return std::nearbyint(Font::Advance(Font::Find(letter.letter, letter.bold)) * letter.size);
+    const float width = Font::Advance(Font::Find(letter.letter, letter.bold)) * letter.size;
+    // Shaped ones aren't rounded, and a line that seems too wide is measured again.
+    return NeedsShaping(letter.letter) ? std::ceil(width) : std::nearbyint(width);
 }
 
 // Chinese and Japanese put no blanks between words, so their lines end after any letter, but not
@@ -224,7 +226,8 @@ public:
                 break_after = laid.letters.size();
             alone = StandsAlone(letter.letter);
             bool blank = letter.letter == ' ' || letter.letter == '\t' || letter.letter == 0x200b;
-            if (width > 0 && !blank && pen + advance > width && laid.letters.size() > first) {
+            if (width > 0 && !blank && pen + advance > width && laid.letters.size() > first &&
+                !FitsShaped(letter, advance)) {
                 size_t cut = break_after > first ? break_after : laid.letters.size();
                 int cut_unit = cut < laid.letters.size() ? laid.letters[cut].unit : letter.unit;
                 std::vector<PlacedLetter> carried(laid.letters.begin() + ptrdiff_t(cut),
@@ -253,6 +256,7 @@ private:
         pen = 0;
         line_size = 0;
         needs_shaping = alone = false;
+        times_shaped = 0;
         line = {};
         line.unit = unit;
     }
@@ -264,6 +268,23 @@ private:
         needs_shaping |= NeedsShaping(letter.letter);
         line_size = std::max(line_size, letter.size);
         laid.letters.push_back(letter);
+    }
+    // Letters that join are narrower than one by one. The pen goes back by what they have saved, so
+    // each time less of the line is left.
+    bool FitsShaped(const PlacedLetter& next, float advance)
+    {
+        constexpr int ENOUGH = 16; // marks without a width would go on for ever
+        if (!(needs_shaping || NeedsShaping(next.letter)) || ++times_shaped > ENOUGH)
+            return false;
+        std::vector letters(laid.letters.begin() + ptrdiff_t(first), laid.letters.end());
+        letters.push_back(next);
+        Reading same = reading;
+        std::vector<PlacedGlyph> glyphs;
+        const float shaped = ShapeLine(letters, same, glyphs);
+        if (shaped > width)
+            return false;
+        pen = shaped - advance;
+        return true;
     }
     void EndLine(size_t end, int end_unit)
     {
@@ -292,6 +313,7 @@ private:
     float width, pen = 0, top = 0, line_size = 0;
     size_t first = 0, break_after = 0;
     bool needs_shaping = false, alone = false;
+    int times_shaped = 0; // this line, to see whether it fits
     Reading reading = Reading::Unknown;
     TextLine line;
 };

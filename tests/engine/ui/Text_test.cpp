@@ -50,6 +50,22 @@ TEST(Text, BreaksBetweenWordsAndInsideThoseThatAreTooLong)
     EXPECT_EQ(LayOut("wall wall wall", style, {}, word).lines.size(), 1u);
 }
 
+TEST(Text, BreaksShapedLinesByTheWidthThatTheyHave)
+{
+    constexpr float ROUNDING = 1; // of plain letters in between
+    for (const char* text :
+         {"الأثاث المكتبي والكراسي والطاولات الخشبية", "שלום לכולם בבית החדש שלנו",
+          "Chair كرسي خشبي, 3 × שולחן and a lamp"}) {
+        const float whole = Measure(text, {}).x;
+        EXPECT_EQ(LayOut(text, {}, {}, whole).lines.size(), 1u) << text;
+        for (float width = whole - 1; width > whole / 4; width -= 3) {
+            const LaidText laid = LayOut(text, {}, {}, width);
+            EXPECT_GT(laid.lines.size(), 1u) << text;
+            EXPECT_LE(laid.size.x, width + ROUNDING) << text;
+        }
+    }
+}
+
 TEST(Text, EndsInDotsWhereItHasNoRoom)
 {
     const TextStyle style{.size = 20};
