@@ -5,6 +5,7 @@
 #include "geometry/OwnFrame.h"
 #include "geometry/SourceMaterial.h"
 #include "geometry/TextDefinition.h"
+#include "render/TextureProjection.h"
 #include "wire/KApplyGeometry.h"
 #include "wire/QEntity.h"
 
@@ -78,9 +79,16 @@ void DefinitionWriter::WriteFace(const FaceDefinition& face)
     payload.push_back(Stored(face.mat1.get()).index);
     payload.push_back(Stored(face.mat2.get()).index);
     int kind = QEntity::T_FACE;
-    if (WriteTexturePosition(face.uv1.get(), face.mat1.get()))
+    // An export takes them from the file, so a picture has one even if nobody has laid it.
+    auto position = [&](bool on_front) {
+        const auto& material = face.GetSourceMaterial(on_front);
+        if (material && material->has_texture)
+            return PicturePosition(face, on_front);
+        return on_front ? face.uv1 : face.uv2;
+    };
+    if (WriteTexturePosition(position(true).get(), face.mat1.get()))
         kind |= QEntity::FL_FACE_UV1;
-    if (WriteTexturePosition(face.uv2.get(), face.mat2.get()))
+    if (WriteTexturePosition(position(false).get(), face.mat2.get()))
         kind |= QEntity::FL_FACE_UV2;
     constexpr double HOLE_FOLLOWS = 0.5, END = 0;
     WriteLoop(face.loop);

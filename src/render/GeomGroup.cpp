@@ -111,8 +111,8 @@ bool GeomGroup::FillFaceMesh(FaceGeometry& face_geom)
         return false;
 
     Vector3 normal = Normalized(normal_transform * Vector3(face.plane.normal));
-    auto front_uvq = MakeUVQMatrix(face, *face.mat1, face.uv1.get());
-    auto back_uvq = MakeUVQMatrix(face, *face.mat2, face.uv2.get());
+    auto front_uvq = MakeUVQMatrix(face, true);
+    auto back_uvq = MakeUVQMatrix(face, false);
     auto material = [&](const SourceMaterial& own) -> const SourceMaterial& {
         return own.is_default_material ? *ggeom->material : own;
     };
@@ -286,15 +286,15 @@ EdgeColor GeomGroup::EdgeColorInGroup(int color_index)
     return *edge_color;
 }
 
-std::optional<Matrix4x4> GeomGroup::MakeUVQMatrix(const FaceDefinition& face,
-                                                  const SourceMaterial& material, const FaceUV* uv)
+std::optional<Matrix4x4> GeomGroup::MakeUVQMatrix(const FaceDefinition& face, bool on_front)
 {
-    if (material.is_default_material && !ggeom->material->has_texture)
+    const SourceMaterial& own = *face.GetSourceMaterial(on_front);
+    const bool shows_picture = (own.is_default_material ? *ggeom->material : own).has_texture;
+    // A colour may show a video.
+    const bool is_laid = !own.is_default_material && (face.uv1 || (!on_front && face.uv2));
+    if (!shows_picture && !is_laid)
         return {};
-    auto m = MakeUVQMatrixTex(face, uv, *ggeom, needs_default_texture_pos_update);
-    // As on faces that get the picture of their group.
-    if (!m && (material.has_texture || material.is_default_material))
-        m = DefaultUVQMatrixTex(face);
+    auto m = MakeUVQMatrixTex(face, on_front, *ggeom, needs_default_texture_pos_update);
     if (!m)
         return {};
     if (!inverse_for_uvq)

@@ -56,8 +56,7 @@ private:
                               engine::Vector3 normal);
     const SideMaterials& MaterialsOf(const SourceMaterial& source);
     EdgeColor EdgeColorInGroup(int color_index);
-    std::optional<engine::Matrix4x4>
-    MakeUVQMatrix(const FaceDefinition& face, const SourceMaterial& material, const FaceUV* uv);
+    std::optional<engine::Matrix4x4> MakeUVQMatrix(const FaceDefinition& face, bool on_front);
     engine::Vector3 Place(const Vector3d& p) const
     {
         return engine::Vector3(placement.MultiplyVector(p) +

@@ -119,8 +119,7 @@ bool Materials::SourceUV::Active()
 {
     if (!srcmat) {
         bool needs_default_position = false;
-        tex_uv = MakeUVQMatrixTex(*fdef, (on_front ? fdef->uv1 : fdef->uv2).get(), *ggeom,
-                                  needs_default_position);
+        tex_uv = MakeUVQMatrixTex(*fdef, on_front, *ggeom, needs_default_position);
         srcmat = fdef->GetSourceMaterial(on_front);
         const Vector3d origin = fdef->plane.normal * -fdef->plane.distance;
         points = {origin, origin + Vector3d(fdef->ortho_x), origin + Vector3d(fdef->ortho_y)};

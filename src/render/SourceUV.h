@@ -16,7 +16,7 @@ public:
     SourceUV(std::shared_ptr<FaceDefinition> fdef, bool on_front,
              std::shared_ptr<GroupGeometry> ggeom);
 
-    bool Active(); // false: that side has no mapping
+    bool Active(); // false: its texture has no size, or the face no normal
     // Of a point of the model, in repeats of the texture. Active must have been true.
     engine::Vector2 GetUV(engine::Vector3 point) const;
     // By how much that changes on a way. Also exact where the places themselves are too far from

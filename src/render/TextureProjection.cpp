@@ -48,14 +48,37 @@ std::optional<Matrix4x4> DefaultProjection(Vector3 n, float sign, bool active_se
 
 } // namespace
 
-std::optional<Matrix4x4> MakeUVQMatrixTex(const FaceDefinition& face, const FaceUV* given,
+static bool IsFinite(const FaceUV& uv)
+{
+    return std::ranges::all_of(FaceDefinition::WithPosition(uv),
+                               [](Vector3 vector) { return CheckFinite::IsFinite(vector); });
+}
+
+std::shared_ptr<const FaceUV> DefaultPosition(Vector3 outwards)
+{
+    const auto m = DefaultProjection(outwards, 1, false);
+    if (!m)
+        return {};
+    return std::make_shared<FaceUV>(
+        FaceUV{Vector3((*m)[3]), Vector3((*m)[0]), Vector3((*m)[1]), Vector3((*m)[2])});
+}
+
+std::shared_ptr<const FaceUV> PicturePosition(const FaceDefinition& face, bool on_front)
+{
+    for (const auto* uv : {on_front ? &face.uv1 : &face.uv2, &face.uv1})
+        if (*uv && IsFinite(**uv))
+            return *uv;
+    const Vector3 normal(face.plane.normal);
+    return DefaultPosition(on_front ? normal : -normal);
+}
+
+std::optional<Matrix4x4> MakeUVQMatrixTex(const FaceDefinition& face, bool on_front,
                                           const GroupGeometry& ggeom, bool& needs_default_position)
 {
-    if (!given)
-        given = face.uv1.get();
-    if (!given)
+    const auto position = PicturePosition(face, on_front);
+    if (!position)
         return {};
-    const FaceUV& uv = *given;
+    const FaceUV& uv = *position;
     Vector3 t = uv[0];
     if (t == Vector3(std::numeric_limits<float>::infinity())) {
         t = {0, 0, 1};
@@ -69,13 +92,5 @@ std::optional<Matrix4x4> MakeUVQMatrixTex(const FaceDefinition& face, const Face
                 return DefaultProjection(n, glm::dot(h, x) >= 0 ? 1 : -1, ggeom.is_active_self());
         }
     }
-    for (Vector3 column : {t, uv[1], uv[2], uv[3]})
-        if (!CheckFinite::IsFinite(column))
-            return {};
     return Matrix4x4(Vector4(uv[1], 0), Vector4(uv[2], 0), Vector4(uv[3], 0), Vector4(t, 0));
-}
-
-std::optional<Matrix4x4> DefaultUVQMatrixTex(const FaceDefinition& face)
-{
-    return DefaultProjection(Vector3(face.plane.normal), 1, false);
 }

@@ -5,6 +5,7 @@
 #include "engine/platform/Numbers.h"
 #include "geometry/SourceMaterial.h"
 #include "link/InboundCommands.h"
+#include "render/TextureProjection.h"
 #include "wire/KApplyGeometry.h"
 
 // ── Painting ──
@@ -39,6 +40,8 @@ void C_Material::Paint(ContentEdit& cedit, const std::string& matname)
             painted->mat1 = material;
         if (back)
             painted->mat2 = material;
+        if (back && material->has_texture && !painted->uv2) // legible, whatever the front shows
+            painted->uv2 = DefaultPosition(-engine::Vector3(painted->plane.normal));
         ContentEdit::FixUVForTexture(*painted);
         owner.RemoveFaceEdgeDefinition(face);
         owner.AddFaceEdgeDefinition(painted);

@@ -28,22 +28,13 @@ FaceRef ContentEdit::NewFaceDefinition(Loop loop, std::vector<Loop> holes,
 
 void ContentEdit::FixUVForTexture(FaceDefinition& fdef)
 {
-    auto needs = [](const auto& material, const auto& uv) {
+    auto is_missing = [](const auto& material, const auto& uv) {
         return material && material->has_texture && !uv;
     };
-    const bool front = needs(fdef.mat1, fdef.uv1), back = needs(fdef.mat2, fdef.uv2);
-    if (!front && !back)
-        return;
-    const auto position = DefaultUVQMatrixTex(fdef);
-    if (!position)
-        return;
-    const auto& m = *position;
-    const auto uv = std::make_shared<FaceUV>(FaceUV{engine::Vector3(m[3]), engine::Vector3(m[0]),
-                                                    engine::Vector3(m[1]), engine::Vector3(m[2])});
-    if (front)
-        fdef.uv1 = uv;
-    if (back)
-        fdef.uv2 = uv;
+    if (is_missing(fdef.mat2, fdef.uv2)) // first, since it may follow the front
+        fdef.uv2 = PicturePosition(fdef, false);
+    if (is_missing(fdef.mat1, fdef.uv1))
+        fdef.uv1 = PicturePosition(fdef, true);
 }
 
 EdgeRef ContentEdit::NewEdgeDefinition(const Vector3d& v1, const Vector3d& v2)
@@ -292,18 +283,15 @@ static Loop WithNormalsTurned(const Loop& loop)
 
 FaceRef ContentEdit::Reverse(const FaceDefinition& fdef)
 {
-    auto copy = WholeCopy(fdef);
+    const FaceRef copy = Duplicate(fdef); // with its pictures as they lie now
     copy->TransformFaceEdge(Matrix4x4d::identity, Matrix4x4d::identity, true);
     copy->loop = WithNormalsTurned(copy->loop);
     for (auto& hole : copy->holes)
         hole = WithNormalsTurned(hole);
     copy->plane = fdef.plane.Reverse(); // exactly
     copy->ComputeOrthoXY();
-    copy->mat1 = fdef.mat2;
-    copy->mat2 = fdef.mat1;
-    copy->uv1 = fdef.uv2;
-    copy->uv2 = fdef.uv1;
-    FixUVForTexture(*copy);
+    std::swap(copy->mat1, copy->mat2);
+    std::swap(copy->uv1, copy->uv2);
     return copy;
 }
 

@@ -622,17 +622,24 @@ TEST_F(ModelFileTest, APictureTooLargeToBeShownWholeKeepsItsBytesThroughEdits)
 
 TEST_F(ModelFileTest, AnExportHasItsTexturesWhereTheyAreSeen)
 {
-    constexpr int FACES = 34;
+    constexpr int FACES = 36;
     peers::ModelWriter writer;
     auto& top = writer.AddDefinition("").content;
-    writer.AddMaterial("Tiles", 0xffffff, 1,
-                       {.width = 0.5,
-                        .height = 0.25,
-                        .pixel_width = 1,
-                        .pixel_height = 1,
-                        .bytes = peers::Png(1, 1, [](int, int) { return peers::Pixel{9, 9, 9}; })});
-    for (double i = 0; i < FACES; ++i) // each leans in its own way
-        top.AddPolygon({peers::Loop{{i, 0, 0}, {i + 1, 0.1 * i, 1}, {i, 1, 0.3}}});
+    const int tiles = writer.AddMaterial(
+        "Tiles", 0xffffff, 1,
+        {.width = 0.5,
+         .height = 0.25,
+         .pixel_width = 1,
+         .pixel_height = 1,
+         .bytes = peers::Png(1, 1, [](int, int) { return peers::Pixel{9, 9, 9}; })});
+    // Some are painted below; others were, before their colour got its picture.
+    const peers::Side unpainted, unlaid{tiles},
+        laid{tiles, peers::MappingAlong({1, 0, 0}, {0, 0, 1}, 0.3)};
+    for (int i = 0; i < FACES; ++i) { // each leans in its own way
+        const double x = i;
+        top.AddPolygon({peers::Loop{{x, 0, 0}, {x + 1, 0.1 * x, 1}, {x, 1, 0.3}}},
+                       std::array{unpainted, unlaid, laid}[i % 3], unlaid);
+    }
     const Path path = Write("faces.quorvane", writer.Finish());
     Open(path);
     RecordList paint_all;
@@ -665,17 +672,21 @@ TEST_F(ModelFileTest, AnExportHasItsTexturesWhereTheyAreSeen)
     int compared = 0;
     for (auto& fedef : Root().geometry->topggeom->gdef->cdef->FacesEdges()) {
         const auto face = std::dynamic_pointer_cast<FaceDefinition>(fedef);
-        Materials::SourceUV seen(face, true, Root().geometry->topggeom);
-        ASSERT_TRUE(seen.Active());
-        for (const Vector3d& corner : face->loop)
-            for (size_t i = 0; i < points.size() / 3; ++i) {
-                if (!is_there(points, i, corner) || !is_there(normals, i, face->plane.normal))
-                    continue;
-                const engine::Vector2 place = seen.GetUV(engine::Vector3(corner));
-                EXPECT_NEAR(places[2 * i], place.x, 1e-4);
-                EXPECT_NEAR(places[2 * i + 1], place.y, 1e-4);
-                ++compared;
-            }
+        const Vector3d& normal = face->plane.normal;
+        for (bool on_front : {true, false}) {
+            Materials::SourceUV seen(face, on_front, Root().geometry->topggeom);
+            ASSERT_TRUE(seen.Active());
+            for (const Vector3d& corner : face->loop)
+                for (size_t i = 0; i < points.size() / 3; ++i) {
+                    if (!is_there(points, i, corner) ||
+                        !is_there(normals, i, on_front ? normal : -normal))
+                        continue;
+                    const engine::Vector2 place = seen.GetUV(engine::Vector3(corner));
+                    EXPECT_NEAR(places[2 * i], place.x, 1e-4);
+                    EXPECT_NEAR(places[2 * i + 1], place.y, 1e-4);
+                    ++compared;
+                }
+        }
     }
-    EXPECT_EQ(compared, 3 * FACES);
+    EXPECT_EQ(compared, 2 * 3 * FACES);
 }

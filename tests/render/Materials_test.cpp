@@ -192,7 +192,8 @@ TEST_F(MaterialsTest, SaysWhereATextureLiesOnAFace)
     auto access = geometry->WaitReadAccess();
     for (const auto& leaf : Leaves())
         if (auto face = std::dynamic_pointer_cast<FaceGeometry>(leaf)) {
-            EXPECT_FALSE(Materials::SourceUV(face->fdef, true, geometry->topggeom).Active());
+            // Nobody has laid it: as it is drawn.
+            EXPECT_TRUE(Materials::SourceUV(face->fdef, true, geometry->topggeom).Active());
             face->fdef->uv1 = std::make_shared<FaceUV>(
                 FaceUV{Vector3(0, 0, 1), {39.37f, 0, 0}, {0, 0, 0}, {0, 39.37f, 0}});
             Materials::SourceUV uv(face->fdef, true, geometry->topggeom);

@@ -5,6 +5,7 @@
 #include <gmock/gmock.h>
 
 #include "geometry/SourceMaterial.h"
+#include "render/TextureProjection.h"
 #include "standalone/ContentEdit.h"
 
 using testing::ElementsAre;
@@ -491,6 +492,42 @@ TEST_F(ContentEditTest, LaysTexturesUprightAndInTheirOwnSize)
     const auto quarter = Matrix4x4d::GetMatrixFrom3x3({0, 0, 1}, {0, 1, 0}, {-1, 0, 0});
     ASSERT_TRUE(ContentEdit::TryDuplicateIfNotCollapse(turned, quarter));
     EXPECT_EQ(*turned->uv1, (FaceUV{{{0, 0, 1}, {}, {0, inches, 0}, {inches, 0, 0}}}));
+}
+
+TEST_F(ContentEditTest, PicturesCanBeReadFromBothSides)
+{
+    const double slanted = std::sqrt(0.5);
+    for (const Vector3d& normal : {Vector3d{0, 0, -1},
+                                   {0, 0, 1},
+                                   {1, 0, 0},
+                                   {-1, 0, 0},
+                                   {0, slanted, slanted}, // a roof
+                                   {0, 1, 0},
+                                   {0, -1, 0}}) {
+        const auto face = ContentEdit::NewFaceDefinition(Square(0, 0), {}, {normal, 0});
+        for (bool on_front : {true, false}) {
+            const FaceUV at = *PicturePosition(*face, on_front);
+            const Vector3d right(at[1].x, at[2].x, at[3].x), up(at[1].y, at[2].y, at[3].y);
+            const Vector3d away = Vector3d::Cross(right, up); // from who looks at that side
+            EXPECT_LT(Vector3d::Dot(away, on_front ? normal : -normal), 0) << normal.ToString();
+            EXPECT_GE(up.y, 0) << normal.ToString();
+        }
+    }
+}
+
+TEST_F(ContentEditTest, AFaceThatIsTurnedOverKeepsItsPictures)
+{
+    auto photo = std::make_shared<SourceMaterial>();
+    photo->has_texture = true;
+    const auto fitted = std::make_shared<FaceUV>(FaceUV{{{3, 4, 1}, {20, 0, 0}, {}, {0, 30, 0}}});
+    for (bool says_where : {false, true}) {
+        const auto face = ContentEdit::NewFaceDefinition(Square(0, 0), {}, {{0, -1, 0}, 0});
+        face->mat1 = face->mat2 = photo; // was a colour
+        face->uv1 = says_where ? fitted : nullptr;
+        const auto turned = ContentEdit::Reverse(*face);
+        for (bool on_front : {true, false})
+            EXPECT_EQ(*PicturePosition(*turned, on_front), *PicturePosition(*face, !on_front));
+    }
 }
 
 TEST_F(ContentEditTest, CopiesAGroupOrReplacesItWithAllItHas)

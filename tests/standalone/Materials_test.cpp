@@ -4,6 +4,7 @@
 #include "engine/gpu/Texture.h"
 #include "geometry/SourceMaterial.h"
 #include "link/InboundCommands.h"
+#include "render/TextureProjection.h"
 #include "standalone/C_Material.h"
 #include "standalone/ModellingTest.h"
 
@@ -225,6 +226,24 @@ TEST_F(Painting, PaintsThePickedSides)
         EXPECT_EQ(at(x)->mat1->name == "red", front) << x;
         EXPECT_EQ(at(x)->mat2->name == "red", back) << x;
     }
+}
+
+TEST_F(Painting, APictureInsideARoomIsLegibleWhateverTheWallShowsOutside)
+{
+    for (const char* name : {"brick", "photo"}) {
+        Add(name, name);
+        model.materials.back()->has_texture = true;
+    }
+    Run({Face({{0, 0, 0}, {4, 0, 0}, {4, 3, 0}, {0, 3, 0}})});
+    auto paint = NewRecord<KPaint>();
+    paint->matname = "brick";
+    Run({Pick(Faces().at(0)), paint});
+    paint = NewRecord<KPaint>();
+    paint->matname = "photo";
+    Run({Pick(Faces().at(0)), Simple("edit_was_from_back"), paint});
+    const FaceDefinition& wall = *Faces().at(0);
+    ASSERT_TRUE(wall.uv2);
+    EXPECT_EQ(*wall.uv2, *DefaultPosition(-engine::Vector3(wall.plane.normal)));
 }
 
 TEST_F(Painting, ATextureLiesWhereItsPointsSay)
