@@ -35,7 +35,8 @@ void C_Copy::DuplicateFace(ContentEdit& cedit, const Matrix4x4d& transform, cons
                            CSelection* csel1)
 {
     FaceRef copy = fdef;
-    if (ContentEdit::TryDuplicateIfNotCollapse(copy, transform)) {
+    const NativeFrame frame = cedit.current_cdef().Definition()->ContentFrame();
+    if (ContentEdit::TryDuplicateIfNotCollapse(copy, transform, frame)) {
         C_AddFace::InsertNewFace(cedit, copy, csel1);
         return;
     }

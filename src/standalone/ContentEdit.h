@@ -255,9 +255,11 @@ public:
     // The same group, changed: for one that takes its own place. It keeps everything.
     static GroupRef Replacement(const GroupDefinition& gdef,
                                 const Matrix4x4d& transform = Matrix4x4d::identity);
-    // False: the transform flattens the face, or makes the edge too short. The texture stands still
-    // while the face moves; a mirrored face keeps its front on the same side of the body.
-    static bool TryDuplicateIfNotCollapse(FaceRef& fdef, const Matrix4x4d& transform);
+    // False: the transform flattens the face, or makes the edge too short. A picture that somebody
+    // has fitted to the face moves with it, while one that only repeats stands still. A mirrored
+    // face keeps its front on the same side of the body. `frame`: in which the definition stands.
+    static bool TryDuplicateIfNotCollapse(FaceRef& fdef, const Matrix4x4d& transform,
+                                          const NativeFrame& frame = {});
     static bool TryDuplicateIfNotCollapse(EdgeRef& edef, const Matrix4x4d& transform);
     static bool TryDuplicateIfNotCollapse(FaceEdgeRef& fedef, const Matrix4x4d& transform);
     static FaceRef Reverse(const FaceDefinition& fdef); // turned over, with its materials

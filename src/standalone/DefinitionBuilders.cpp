@@ -5,6 +5,7 @@
 #include "geometry/SourceMaterial.h"
 #include "render/TextureProjection.h"
 #include "standalone/ContentEdit.h"
+#include "wire/QCommand.h"
 
 using Loop = FaceDefinition::Loop;
 
@@ -213,27 +214,25 @@ static Matrix4x4d InverseLinear(const Matrix4x4d& transform, const FaceDefinitio
     return before * Matrix4x4d::Inverse(after);
 }
 
-// The texture turns and stretches with the face, about the definition's origin.
-static std::shared_ptr<const FaceUV> MapUV(const std::shared_ptr<const FaceUV>& uv,
-                                           const Matrix4x4d& inverse_linear)
+// Bricks and the like, which nobody has fitted to the face: they have their own size. Those of the
+// model begin at its origin; those of a group may begin anywhere, since it may have been moved.
+static bool OnlyRepeats(const std::shared_ptr<const FaceUV>& uv, const NativeFrame& frame)
 {
-    if (!uv || inverse_linear == Matrix4x4d::identity)
-        return uv;
-    const FaceUV placed = FaceDefinition::WithPosition(*uv);
-    for (auto& vector : placed)
-        if (!CheckFinite::IsFinite(vector))
-            return uv;
-    auto mapped = std::make_shared<FaceUV>(placed);
-    for (int i = 0; i < 3; i++) {
-        Vector3d sum;
-        for (int j = 0; j < 3; j++)
-            sum += Vector3d(placed[j + 1]) * inverse_linear(j, i);
-        (*mapped)[i + 1] = engine::Vector3(sum);
-    }
-    return mapped;
+    constexpr float OWN_SIZE = float(1 / QCommand::SCALE), NEAR = 0.01f; // inches a metre
+    auto has_own_size = [](const FaceUV& at) {
+        const engine::Vector3 u(at[1].x, at[2].x, at[3].x), v(at[1].y, at[2].y, at[3].y);
+        return std::abs(glm::length(u) - OWN_SIZE) < NEAR &&
+               std::abs(glm::length(v) - OWN_SIZE) < NEAR &&
+               std::abs(glm::dot(u, v)) < NEAR * OWN_SIZE;
+    };
+    if (frame.IsOwn())
+        return has_own_size(*uv) &&
+               glm::length(FaceDefinition::WithPosition(*uv)[0] - engine::Vector3(0, 0, 1)) < NEAR;
+    return has_own_size(*uv) || has_own_size(*FaceDefinition::TransformUV(uv, frame.transform));
 }
 
-bool ContentEdit::TryDuplicateIfNotCollapse(FaceRef& fdef, const Matrix4x4d& transform)
+bool ContentEdit::TryDuplicateIfNotCollapse(FaceRef& fdef, const Matrix4x4d& transform,
+                                            const NativeFrame& frame)
 {
     if (fdef->plane.Transform(transform)->Dimension() != 2)
         return false;
@@ -241,9 +240,16 @@ bool ContentEdit::TryDuplicateIfNotCollapse(FaceRef& fdef, const Matrix4x4d& tra
     moved->uv1 = moved->uv2 = nullptr; // they don't follow as they do when a group is opened
     moved->TransformFaceEdge(transform, Matrix4x4d::identity, transform.NegativeDet());
     if (fdef->uv1 || fdef->uv2) {
-        const Matrix4x4d inverse = InverseLinear(transform, *fdef, moved->plane);
-        moved->uv1 = MapUV(fdef->uv1, inverse);
-        moved->uv2 = fdef->uv1 == fdef->uv2 ? moved->uv1 : MapUV(fdef->uv2, inverse);
+        const Vector3d& corner = fdef->loop[0];
+        const Matrix4x4d turned_back = InverseLinear(transform, *fdef, moved->plane);
+        const Matrix4x4d back = Matrix4x4d::GetTranslationMatrix(corner) * turned_back *
+                                Matrix4x4d::GetTranslationMatrix(-transform.MultiplyPoint(corner));
+        auto map = [&](const std::shared_ptr<const FaceUV>& uv) {
+            const Matrix4x4d& way = uv && OnlyRepeats(uv, frame) ? turned_back : back;
+            return way == Matrix4x4d::identity ? uv : FaceDefinition::TransformUV(uv, way);
+        };
+        moved->uv1 = map(fdef->uv1);
+        moved->uv2 = fdef->uv1 == fdef->uv2 ? moved->uv1 : map(fdef->uv2);
     }
     FixUVForTexture(*moved);
     fdef = std::move(moved);

@@ -530,6 +530,57 @@ TEST_F(ContentEditTest, AFaceThatIsTurnedOverKeepsItsPictures)
     }
 }
 
+TEST_F(ContentEditTest, TakesFittedPicturesAlongWhileBricksStandStill)
+{
+    auto brick = std::make_shared<SourceMaterial>();
+    brick->has_texture = true;
+    const auto face = ContentEdit::NewFaceDefinition(Square(1, 1), {}, {{0, -1, 0}, 0}, brick);
+    auto with = [&](const FaceUV& uv) {
+        const FaceRef other = ContentEdit::Duplicate(*face);
+        other->uv1 = std::make_shared<FaceUV>(uv);
+        return other;
+    };
+    auto moved = [](FaceRef fdef, const Matrix4x4d& transform, const NativeFrame& frame = {}) {
+        EXPECT_TRUE(ContentEdit::TryDuplicateIfNotCollapse(fdef, transform, frame));
+        return fdef;
+    };
+    const FaceRef turned_over = ContentEdit::Reverse(
+        *ContentEdit::NewFaceDefinition(Square(1, 1), {}, {{0, -1, 0}, 0}, {}, brick));
+    FaceUV shifted = *face->uv1, fitted = *face->uv1;
+    shifted[0].x += 3;
+    for (engine::Vector3& vector : fitted)
+        vector.x *= 1.5f;
+    const Matrix4x4d turn = Matrix4x4d::GetTranslationRotationMatrix(
+        {2, 0, 1}, Quaterniond::AngleAxis(30, Vector3d::up));
+    const Matrix4x4d place = Matrix4x4d::GetTranslationScalingMatrix({5, 0, 6}, {2, 2, 2}) * turn;
+    const NativeFrame opened{place, Matrix4x4d::Inverse(place)};
+    const FaceUV in_group = *FaceDefinition::TransformUV(face->uv1, opened.inverse);
+    const FaceUV fitted_in_group = *FaceDefinition::TransformUV(with(fitted)->uv1, opened.inverse);
+    struct Case {
+        const char* what;
+        FaceRef face;
+        bool goes_along;
+        NativeFrame frame = {};
+    } cases[] = {{"bricks", face, false},
+                 {"bricks on a face that was turned", moved(face, turn), false},
+                 {"bricks on a face that was turned over", turned_over, false},
+                 {"a shifted picture", with(shifted), true},
+                 {"a fitted picture", with(fitted), true},
+                 {"bricks of a group", with(in_group), false, opened},
+                 {"bricks that were laid while it was open", face, false, opened},
+                 {"a fitted picture in a group", with(fitted_in_group), true, opened}};
+    const auto way = Matrix4x4d::GetTranslationMatrix({0.3, 0, 0.2});
+    for (const Case& c : cases) {
+        const FaceUV &before = *c.face->uv1, after = *moved(c.face, way, c.frame)->uv1;
+        const engine::Vector3 corner(c.face->loop[0]),
+            now(c.goes_along ? way.MultiplyPoint(c.face->loop[0]) : c.face->loop[0]);
+        auto at = [](const FaceUV& uv, engine::Vector3 p) {
+            return uv[0] + p.x * uv[1] + p.y * uv[2] + p.z * uv[3];
+        };
+        EXPECT_LT(glm::distance(at(before, corner), at(after, now)), 1e-3) << c.what;
+    }
+}
+
 TEST_F(ContentEditTest, CopiesAGroupOrReplacesItWithAllItHas)
 {
     auto gdef = ContentEdit::NewGroupDefinition(cdef);

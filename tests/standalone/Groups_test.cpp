@@ -84,6 +84,15 @@ TEST_F(Groups, HoldWhatWasSelectedAndLookTheSame)
     EXPECT_THAT(Picture(*Faces().at(0), {}), Nearly(before));
 }
 
+TEST_F(Groups, KeepTheirBricksWhereTheyAreWhenAFaceIsMovedInside)
+{
+    MakeSquareGroup();
+    Run({PickGroup(Group()->group_id), Move({1, 0, 0})});
+    model.Open(Group()->group_id);
+    Run({Pick(Faces().at(0)), Move({0.25, 0, 0.1})});
+    EXPECT_THAT(Picture(*Faces().at(0), {-1, 0, 0}), Nearly(before));
+}
+
 TEST_F(Groups, HoldOtherGroupsAlone)
 {
     MakeSquareGroup();
