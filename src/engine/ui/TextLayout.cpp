@@ -187,6 +187,10 @@ float AdvanceOf(const PlacedLetter& letter)
     return NeedsShaping(letter.letter) ? std::ceil(width) : std::nearbyint(width);
 }
 
+bool IsBlank(char32_t letter)
+{
+    return letter == ' ' || letter == '\t' || letter == 0x200b;
+}
 // Chinese and Japanese put no blanks between words, so their lines end after any letter, but not
 // before a mark that closes something.
 bool StandsAlone(char32_t letter)
@@ -198,6 +202,11 @@ bool Closes(char32_t letter)
 {
     constexpr std::u32string_view CLOSING = U"、。〉》」』】〕！），．：；？ー";
     return CLOSING.find(letter) != CLOSING.npos;
+}
+
+bool EndsWord(char32_t letter)
+{
+    return IsBlank(letter) || letter == '\r' || letter == '\n' || StandsAlone(letter);
 }
 
 class Breaker {
@@ -225,9 +234,9 @@ public:
             if (alone && !Closes(letter.letter))
                 break_after = laid.letters.size();
             alone = StandsAlone(letter.letter);
-            bool blank = letter.letter == ' ' || letter.letter == '\t' || letter.letter == 0x200b;
+            const bool blank = IsBlank(letter.letter);
             if (width > 0 && !blank && pen + advance > width && laid.letters.size() > first &&
-                !FitsShaped(letter, advance)) {
+                !FitsJoined(letter, reader)) {
                 size_t cut = break_after > first ? break_after : laid.letters.size();
                 int cut_unit = cut < laid.letters.size() ? laid.letters[cut].unit : letter.unit;
                 std::vector<PlacedLetter> carried(laid.letters.begin() + ptrdiff_t(cut),
@@ -256,7 +265,7 @@ private:
         pen = 0;
         line_size = 0;
         needs_shaping = alone = false;
-        times_shaped = 0;
+        times_joined = 0;
         line = {};
         line.unit = unit;
     }
@@ -269,21 +278,37 @@ private:
         line_size = std::max(line_size, letter.size);
         laid.letters.push_back(letter);
     }
-    // Letters that join are narrower than one by one. The pen goes back by what they have saved, so
-    // each time less of the line is left.
-    bool FitsShaped(const PlacedLetter& next, float advance)
+    // Letters that join are narrower than one by one, so a word that seems too wide may fit. The
+    // pen goes back by what its letters will save.
+    bool FitsJoined(const PlacedLetter& next, Reader ahead)
     {
-        constexpr int ENOUGH = 16; // marks without a width would go on for ever
-        if (!(needs_shaping || NeedsShaping(next.letter)) || ++times_shaped > ENOUGH)
+        constexpr int ENOUGH = 16;     // signs without a width would go on for ever
+        constexpr size_t LONGEST = 64; // letters of a word
+        if (!(needs_shaping || NeedsShaping(next.letter)) || ++times_joined > ENOUGH)
             return false;
+        std::vector<PlacedLetter> word{next};
+        for (PlacedLetter letter; word.size() < LONGEST && ahead.Next(letter);)
+            if (EndsWord(letter.letter))
+                break;
+            else
+                word.push_back(letter);
+        if (Join(word))
+            return true;
+        const bool starts_line = break_after == first; // then it breaks inside
+        return starts_line && Join({next});
+    }
+    bool Join(const std::vector<PlacedLetter>& more) // false: too wide
+    {
         std::vector letters(laid.letters.begin() + ptrdiff_t(first), laid.letters.end());
-        letters.push_back(next);
+        letters.insert(letters.end(), more.begin(), more.end());
         Reading same = reading;
         std::vector<PlacedGlyph> glyphs;
-        const float shaped = ShapeLine(letters, same, glyphs);
-        if (shaped > width)
+        const float joined = ShapeLine(letters, same, glyphs);
+        if (joined > width)
             return false;
-        pen = shaped - advance;
+        pen = joined;
+        for (const PlacedLetter& letter : more)
+            pen -= AdvanceOf(letter);
         return true;
     }
     void EndLine(size_t end, int end_unit)
@@ -313,7 +338,7 @@ private:
     float width, pen = 0, top = 0, line_size = 0;
     size_t first = 0, break_after = 0;
     bool needs_shaping = false, alone = false;
-    int times_shaped = 0; // this line, to see whether it fits
+    int times_joined = 0; // letters of this line, to see whether they fit
     Reading reading = Reading::Unknown;
     TextLine line;
 };

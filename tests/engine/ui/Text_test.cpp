@@ -54,14 +54,15 @@ TEST(Text, BreaksShapedLinesByTheWidthThatTheyHave)
 {
     constexpr float ROUNDING = 1; // of plain letters in between
     for (const char* text :
-         {"الأثاث المكتبي والكراسي والطاولات الخشبية", "שלום לכולם בבית החדש שלנו",
-          "Chair كرسي خشبي, 3 × שולחן and a lamp"}) {
+         {"طاولة الطعام الخشبية الكبيرة مع الكراسي الستة", "שלום לכולם בבית החדש שלנו",
+          "Chair كرسي خشبي, 3 × שולחן and a lamp", "والمستشفياتوالمستشفياتوالمستشفيات"}) {
         const float whole = Measure(text, {}).x;
         EXPECT_EQ(LayOut(text, {}, {}, whole).lines.size(), 1u) << text;
         for (float width = whole - 1; width > whole / 4; width -= 3) {
             const LaidText laid = LayOut(text, {}, {}, width);
             EXPECT_GT(laid.lines.size(), 1u) << text;
             EXPECT_LE(laid.size.x, width + ROUNDING) << text;
+            EXPECT_EQ(Measure(text, {}, laid.size.x).y, laid.size.y) << "in a bubble so wide";
         }
     }
 }
