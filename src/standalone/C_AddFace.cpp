@@ -12,8 +12,9 @@ void C_AddFace::UpdateGeometry(ContentEdit& cedit)
         return;
     if (auto face = ContentEdit::TryCreateFaceDefinition(FaceDefinition::Loop(v_list), {})) {
         if (LiesInPlane(*face, face->plane)) {
-            InsertNewFace(cedit, face, nullptr);
-            TurnOutwards(cedit, *face);
+            for (const FaceRef& part : InsertNewFace(cedit, face, nullptr))
+                if (!cedit.FaceEdgeDefinitionIsRemoved(part)) // turned with the part before it
+                    TurnOutwards(cedit, part);
         } else {
             InsertFolded(cedit, *face);
         }
@@ -37,13 +38,14 @@ void C_AddFace::InsertFolded(ContentEdit& cedit, FaceDefinition& face)
     MoveVerticesOnFaceAndAdd(cedit, face, moves);
 }
 
-void C_AddFace::InsertNewFace(ContentEdit& cedit, const FaceRef& new_fdef, CSelection* csel1)
+std::vector<FaceRef> C_AddFace::InsertNewFace(ContentEdit& cedit, const FaceRef& new_fdef,
+                                              CSelection* csel1)
 {
     const FaceSite site(cedit, *new_fdef, csel1);
     if (site.parts.size() == 1 && site.covered.size() == 1) { // it is there already
         if (csel1)
             csel1->Add(site.covered[0]);
-        return;
+        return {};
     }
     for (const FaceRef& face : site.covered)
         cedit.RemoveFaceEdgeDefinition(face);
@@ -55,4 +57,5 @@ void C_AddFace::InsertNewFace(ContentEdit& cedit, const FaceRef& new_fdef, CSele
     for (const FaceRef& face : site.covered)
         for (const SymEdge& edge : face->EnumEdges())
             cedit.AddEdgeIfNotPresent(edge.v1, edge.v2);
+    return site.parts;
 }

@@ -13,8 +13,10 @@ public:
     void UpdateGeometry(ContentEdit& cedit);
 
     // Puts a ready face in. The face that has its place already stays, with its materials. What has
-    // its place afterwards, and its sides, are added to the selection, if there is one.
-    static void InsertNewFace(ContentEdit& cedit, const FaceRef& new_fdef, CSelection* csel1);
+    // its place afterwards, and its sides, are added to the selection, if there is one. Returns the
+    // new faces: more than one if edges inside divide it.
+    static std::vector<FaceRef> InsertNewFace(ContentEdit& cedit, const FaceRef& new_fdef,
+                                              CSelection* csel1);
 
 private:
     void InsertFolded(ContentEdit& cedit, FaceDefinition& face);

@@ -308,6 +308,6 @@ void C_Pencil::AddNewFaces(ContentEdit& cedit, const Vector3d& s1, const Vector3
         if (ShowsItsBack(tree, *face))
             face = ContentEdit::Reverse(*face);
         AddFaceDefinitionRemovingAdjacentEdges(cedit, face);
-        TurnOutwards(cedit, *face);
+        TurnOutwards(cedit, face);
     }
 }

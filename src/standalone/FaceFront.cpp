@@ -41,10 +41,16 @@ public:
             });
     }
 
+    bool MeetItAllAround() const
+    {
+        return std::ranges::all_of(sides, [](const auto& entry) { return entry.second.is_met; });
+    }
+
 private:
     struct Side {
         const BVHVertex* to;
         Vector3d way;
+        bool is_met = false;
     };
     const Vector3d normal;
     std::unordered_multimap<const BVHVertex*, Side> sides; // by where they begin
@@ -55,9 +61,10 @@ private:
     {
         const Vector3d& other_normal = other.plane.normal;
         for (auto [it, end] = sides.equal_range(from); it != end; ++it) {
-            const Side& side = it->second;
+            Side& side = it->second;
             if (side.to != to)
                 continue;
+            side.is_met = true;
             all += alike;
             if (std::abs(Vector3d::Dot(normal, other_normal)) > IN_ONE_PLANE)
                 in_its_plane += alike;
@@ -70,19 +77,162 @@ private:
     }
 };
 
-// Whether other faces meet it all around.
-bool IsPartOfABody(const VertexBVH& tree, const FaceDefinition& face)
+// ── What a body shows outside ──
+
+class View;
+struct Face;
+struct FaceSide {
+    Face* face = nullptr;
+    bool front = false;
+
+    FaceSide Other() const { return {face, !front}; }
+    const View*& SeenIn() const;
+};
+struct Edge { // of one face
+    SymEdge line;
+    FaceSide next[2]; // what one sees across it from the face's back, and from its front
+};
+struct Face {
+    FaceRef definition;
+    std::vector<Edge> edges;
+    const View* seen_in[2] = {}; // its back, its front; null: in none yet
+};
+const View*& FaceSide::SeenIn() const
 {
-    const auto edges = face.EnumEdges();
-    return std::all_of(edges.begin(), edges.end(), [&](const SymEdge& edge) {
-        const auto at_start = tree.GetFedefsAroundVertex<FaceDefinition>(edge.v1);
-        const auto at_end = tree.GetFedefsAroundVertex<FaceDefinition>(edge.v2);
-        return std::any_of(at_start.begin(), at_start.end(), [&](const FaceRef& other) {
-            return other.get() != &face &&
-                   std::find(at_end.begin(), at_end.end(), other) != at_end.end();
-        });
-    });
+    return face->seen_in[front];
 }
+
+// The faces around an edit, read when somebody comes near. Each is read once, and each edge is gone
+// round once: a face may have thousands of edges, and an edge hundreds of faces.
+class Surroundings {
+public:
+    explicit Surroundings(const VertexBVH& tree) : tree(tree) {}
+
+    Face& Read(const FaceRef& definition)
+    {
+        const auto [entry, is_new] = faces.try_emplace(definition.get());
+        Face& face = entry->second;
+        if (!is_new)
+            return face;
+        face.definition = definition;
+        definition->ForEachVertexAndEdge(
+            [&](const Vector3d& corner) { return tree[corner].Position(); },
+            [&](const Vector3d&, const Vector3d& from, const Vector3d&, const Vector3d& to) {
+                face.edges.push_back({{from, to}});
+            });
+        for (Edge& edge : face.edges)
+            around.emplace(edge.line, std::pair(&face, &edge));
+        return face;
+    }
+
+    // The next side round one of the face's edges. At a free edge it is the face's other one.
+    FaceSide Next(const FaceSide& side, const Edge& edge)
+    {
+        if (!edge.next[0].face)
+            GoRound(edge.line);
+        return edge.next[side.front];
+    }
+
+private:
+    struct Spoke {
+        double angle;
+        Face* face;
+        Edge* edge;
+        bool looks_up; // its front: to where the angles grow
+    };
+
+    void GoRound(const SymEdge& line)
+    {
+        const auto at_start = tree[line.v1].GetFedefs(), at_end = tree[line.v2].GetFedefs();
+        for (const FaceEdgeRef& fedef : at_start.size() < at_end.size() ? at_start : at_end)
+            if (const auto face = AsKind<FaceDefinition>(fedef))
+                Read(face);
+
+        std::vector<Spoke> spokes;
+        const Vector3d along = (line.v2 - line.v1).normalized();
+        Vector3d ahead, upwards;
+        for (auto [it, end] = around.equal_range(line); it != end; ++it) {
+            const auto [face, edge] = it->second;
+            const bool runs_back = edge->line.v1 != line.v1;
+            const Vector3d inwards =
+                Vector3d::Cross(runs_back ? -along : along, face->definition->plane.normal);
+            if (spokes.empty()) {
+                ahead = inwards;
+                upwards = Vector3d::Cross(along, ahead);
+            }
+            const double angle =
+                std::atan2(Vector3d::Dot(inwards, upwards), Vector3d::Dot(inwards, ahead));
+            spokes.push_back({angle, face, edge, runs_back});
+        }
+        std::ranges::stable_sort(spokes, {}, &Spoke::angle);
+        const Spoke* below = &spokes.back();
+        for (const Spoke& spoke : spokes) { // the two sides that look at each other
+            const FaceSide upper{below->face, below->looks_up}, lower{spoke.face, !spoke.looks_up};
+            below->edge->next[upper.front] = lower;
+            spoke.edge->next[lower.front] = upper;
+            below = &spoke;
+        }
+    }
+
+    const VertexBVH& tree;
+    std::unordered_map<const FaceDefinition*, Face> faces;
+    std::unordered_multimap<SymEdge, std::pair<Face*, Edge*>> around;
+};
+
+// All that one sees from one side of a face.
+class View {
+public:
+    const FaceSide start;
+    bool meets_another = false; // there is a way round the face
+
+    View(Surroundings& surroundings, const FaceSide& start)
+        : start(start), surroundings(surroundings)
+    {
+        Add(start);
+    }
+    bool GoOn() // across one more edge; false: that was all
+    {
+        if (IsWhole())
+            return false;
+        const FaceSide side = sides[at];
+        Add(surroundings.Next(side, side.face->edges[edge]));
+        if (++edge == side.face->edges.size()) {
+            edge = 0;
+            at++;
+        }
+        return true;
+    }
+    bool IsInsideABody() const { return IsWhole() && Volume() < 0; }
+
+private:
+    bool IsWhole() const { return at == sides.size(); }
+    void Add(const FaceSide& side)
+    {
+        const View*& seen_in = side.SeenIn();
+        if (!seen_in)
+            sides.push_back(side);
+        else if (seen_in != this)
+            meets_another = true;
+        seen_in = this;
+    }
+    double Volume() const // m³ of the body that one goes round; below zero: from inside
+    {
+        const Vector3d origin = start.face->definition->loop[0];
+        double volume = 0;
+        for (const FaceSide& side : sides) {
+            const FaceDefinition& face = *side.face->definition;
+            const double height = Vector3d::Dot(face.plane.normal, face.loop[0] - origin);
+            face.ForEachLoop([&](const FaceDefinition::Loop& loop) {
+                volume += (side.front ? height : -height) * ContentEdit::SignedArea(face, loop) / 3;
+            });
+        }
+        return volume;
+    }
+
+    Surroundings& surroundings;
+    std::vector<FaceSide> sides;
+    size_t at = 0, edge = 0; // which comes next
+};
 
 } // namespace
 
@@ -90,7 +240,7 @@ bool ShowsItsBack(const VertexBVH& tree, const FaceDefinition& new_face)
 {
     const Neighbours neighbours(tree, new_face);
     const double rise = new_face.plane.normal.y;
-    if (neighbours.all != 0 && IsPartOfABody(tree, new_face))
+    if (neighbours.all != 0 && neighbours.MeetItAllAround())
         return neighbours.all < 0;
     if (neighbours.in_its_plane != 0)
         return neighbours.in_its_plane < 0;
@@ -99,16 +249,43 @@ bool ShowsItsBack(const VertexBVH& tree, const FaceDefinition& new_face)
     return rise < -POINT_EPSILON; // a wall alone stays as it was drawn
 }
 
-void TurnOutwards(ContentEdit& cedit, const FaceDefinition& new_face)
+void TurnOutwards(ContentEdit& cedit, const FaceRef& new_face)
 {
-    const VertexBVH& tree = cedit.bvh_vertex_tree();
-    OrderedSet<FaceRef> around; // each once: a wall may meet it at hundreds of edges
-    for (const SymEdge& edge : new_face.EnumEdges())
-        for (auto& face : tree.GetFedefsAroundEdge<FaceDefinition>(edge.v1, edge.v2))
-            around.insert(std::move(face));
-    for (const FaceRef& face : around)
-        if (IsPartOfABody(tree, *face) && Neighbours(tree, *face).all < 0) {
-            cedit.RemoveFaceEdgeDefinition(face);
-            cedit.AddFaceEdgeDefinition(ContentEdit::Reverse(*face));
+    constexpr int MOST_EDGES = 50000; // then it closes nothing, or more than hands have drawn
+    constexpr int OF_A_ROOM = 1000;   // one with more edges counts as outside
+
+    Surroundings surroundings(cedit.bvh_vertex_tree());
+    Face& face = surroundings.Read(new_face);
+    View before(surroundings, {&face, true}), behind(surroundings, {&face, false});
+    View *first = &before, *last = &behind;
+    for (int edges = 0; first->GoOn(); edges++) { // by turns, since outside may be a town
+        if (first->meets_another || edges == MOST_EDGES)
+            return;
+        std::swap(first, last);
+    }
+    const bool first_is_inside = first->IsInsideABody();
+    int more = first_is_inside ? OF_A_ROOM : MOST_EDGES;
+    while (more > 0 && last->GoOn())
+        more--;
+    if (first_is_inside == last->IsInsideABody())
+        return; // it divides a room
+    const View& inside = first_is_inside ? *first : *last;
+
+    // As far as it hangs together with the new face. The floor in a larger ground doesn't, nor does
+    // a wall of the house on which the body stands.
+    std::vector<FaceSide> shown{inside.start.Other()};
+    std::unordered_set<const Face*> seen{&face};
+    for (size_t i = 0; i < shown.size(); i++) {
+        const FaceSide side = shown[i];
+        for (const Edge& edge : side.face->edges) {
+            const FaceSide next = surroundings.Next(side, edge);
+            if (next.Other().SeenIn() == &inside && seen.insert(next.face).second)
+                shown.push_back(next);
+        }
+    }
+    for (const FaceSide& side : shown)
+        if (!side.front) {
+            cedit.RemoveFaceEdgeDefinition(side.face->definition);
+            cedit.AddFaceEdgeDefinition(ContentEdit::Reverse(*side.face->definition));
         }
 }

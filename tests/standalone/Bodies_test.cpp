@@ -87,27 +87,53 @@ TEST_F(ModellingTest, ABodyMadeOfOneFaceLooksOutwards)
     }
 }
 
-// Whichever way each line is drawn.
+// In whatever order its lines are drawn, and whichever way each.
 TEST_F(ModellingTest, ABodyMadeOfLinesLooksOutwards)
 {
     const Vector3d a{0, 0, 0}, b{4, 0, 0}, c{4, 0, 3}, d{0, 0, 3}, up{0, 2, 0}, // of the walls
         left{0, 3, 1.5}, right{4, 3, 1.5}, below{2, -3, 1};
-    const std::vector<SymEdge> floor{{a, b}, {b, c}, {c, d}, {d, a}},
-        house{{a, a + up},      {b, b + up},      {c, c + up},    {d, d + up},
-              {a + up, b + up}, {c + up, d + up}, {a + up, left}, {left, d + up},
-              {b + up, right},  {right, c + up},  {left, right}},
-        hanging_pyramid{{a, below}, {b, below}, {c, below}, {d, below}};
+    const std::vector<SymEdge> house{
+        {a, b},         {b, c},         {c, d},          {d, a},           {a, a + up},
+        {b, b + up},    {c, c + up},    {d, d + up},     {a + up, b + up}, {c + up, d + up},
+        {a + up, left}, {left, d + up}, {b + up, right}, {right, c + up},  {left, right}},
+        hanging_pyramid{{a, b},     {b, c},     {c, d},     {d, a},
+                        {a, below}, {b, below}, {c, below}, {d, below}};
     std::mt19937 random(1);
-    for (const auto& [rest, volume] : {std::pair{house, 30}, {hanging_pyramid, 12}})
-        for (int i = 0; i < 20; i++) {
-            std::vector<SymEdge> lines = floor;
-            lines.insert(lines.end(), rest.begin(), rest.end());
+    for (auto [lines, volume] : {std::pair{house, 30}, {hanging_pyramid, 12}})
+        for (int i = 0; i < 40; i++) {
             for (const SymEdge& line : lines)
                 model.Run({random() % 2 ? Line(line.v1, line.v2) : Line(line.v2, line.v1)});
             CHECK_MODEL(model);
             ASSERT_NEAR(Volume(), volume, 1e-9);
             model.Undo(int(lines.size()));
+            std::shuffle(lines.begin(), lines.end(), random);
         }
+}
+
+// Two houses on a plot; the second one leans on a wall of the first.
+TEST_F(ModellingTest, ABodyOnAnotherOneTurnsOnlyItself)
+{
+    DrawSquare(0, 9);
+    const Vector3d up{0, 2, 0}, a{1, 0, 1}, b{4, 0, 1}, c{4, 0, 4}, d{1, 0, 4}, e{6, 0, 4},
+        f{6, 0, 1};
+    for (auto [from, to] : {std::pair{b, a}, {c, b}, {c, d}, {a, d}, {f, b}, {e, f}, {c, e}})
+        DrawLoop({from, to, to + up, from + up});
+    for (auto [place, front] : {std::pair{Vector3d{8, 0, 8}, Vector3d::up},
+                                {{2, 0, 2}, Vector3d::up},    // the plot goes on below them
+                                {{4, 1, 2}, Vector3d::right}, // between both, as it was
+                                {{5, 2, 2}, Vector3d::up},
+                                {{6, 1, 2}, Vector3d::right},
+                                {{5, 1, 1}, Vector3d::back},
+                                {{5, 1, 4}, Vector3d::forward}})
+        EXPECT_GT(Vector3d::Dot(FaceAt(place)->plane.normal, front), 0) << place.ToString();
+}
+
+TEST_F(Bodies, LookOutwardsStillWhenAFloorDividesThem)
+{
+    DrawLoop({{0, 1, 0}, {4, 1, 0}, {4, 1, 4}, {0, 1, 4}});
+    EXPECT_EQ(FaceAt({2, 1, 2})->plane.normal, Vector3d::up);
+    Run({Pick(FaceAt({2, 1, 2})), Simple("edit_delete")});
+    EXPECT_NEAR(Volume(), 32, 1e-9);
 }
 
 TEST_F(Bodies, AreStretchedByWhatMoves)
