@@ -65,8 +65,14 @@ bool T_Rotate::HandleHover(Controller& ctrl)
 {
     ProcessDefaultControllerWheelOnHover(ctrl);
     const bool selected = Selection::Current().HasSelection();
-    Pick closest = FindClosest(ctrl, SnapCodes::ACCEPT_SUBGROUP | SnapCodes::ACCEPT_SECTIONPLANE |
-                                         (selected ? 0 : SnapCodes::IGN_VERTEX_ALONE));
+    constexpr int ANYTHING = SnapCodes::ACCEPT_SUBGROUP | SnapCodes::ACCEPT_SECTIONPLANE;
+    Pick closest = FindClosest(ctrl, ANYTHING | (selected ? 0 : SnapCodes::IGN_VERTEX_ALONE));
+    if (!selected) { // a corner can't turn, but a group about its own, even where faces meet it
+        const int faces = closest->IsSubgroup(false) ? SnapCodes::IGN_FACE_IN_CURRENT_GROUP : 0;
+        const Pick corner = FindClosest(ctrl, ANYTHING | faces, GetPos(ctrl));
+        if (corner->IsSubgroup(false))
+            closest = corner;
+    }
     AutoAdjust(closest, {.hovering = true, .follow_ctrl = &ctrl});
     const bool over_plane = bool(std::dynamic_pointer_cast<SectionPlanePick>(closest));
     const bool turns_selection = selected && !over_plane;

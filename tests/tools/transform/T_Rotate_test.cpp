@@ -164,6 +164,34 @@ TEST_F(RotateTest, AChoiceInTheMenuEndsThePointing)
     EXPECT_EQ(edit.back()["op_name"], "Rotate copy");
 }
 
+TEST_F(RotateTest, AGroupThatIsPointedAtTurnsAboutItsCorner)
+{
+    const struct {
+        const char* where;
+        double x; // of the group's corner; the box ends at 1 m
+        Vector3d from_corner;
+    } cases[] = {
+        {"beside it", 2, {0.003, 0.002, -0.003}},
+        {"on its wall", 2, {-0.001, 0.006, 0.008}},
+        {"where it touches a corner of the box", 1, {0.008, 0.001, -0.001}},
+    };
+    for (const auto& one : cases) {
+        SCOPED_TRACE(one.where);
+        peers::BoxLook look;
+        look.groups = {{{one.x, 0, 0}, 0.5}};
+        Load(peers::MakeBox(look));
+        const Vector3d corner(one.x, 0, 0);
+        Carry(corner + one.from_corner, corner + Vector3d(0.5, 0, 0));
+        Hold(corner + Vector3d(0, 0, 0.1));
+        Click();
+        const auto edit = Edit();
+        ASSERT_EQ(edit.size(), 3u);
+        const double place = one.x / 0.0254;
+        ExpectNear(Numbers(edit[1]["delta"]),
+                   {0, 1, 0, 0, -1, 0, 0, 0, 0, 0, 1, 0, place, -place, 0, 1}, 1e-6);
+    }
+}
+
 TEST_F(RotateTest, AVeryShortDirectionIsOne)
 {
     LoadSelectedGroup();
