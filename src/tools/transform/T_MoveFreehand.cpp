@@ -26,7 +26,6 @@ namespace {
 constexpr const char* RESCALE_PREFERENCE = "unity_freehand_rescale";
 constexpr int MOST_FALLING = 25000; // faces; beyond, a box falls
 constexpr double SAME_SPOT = 0.02;  // metres in the world, as for a double click
-constexpr float SAME_SIZE = 0.02f;  // of the hands' distance, which no turn keeps exactly
 
 RunState<std::optional<bool>> rescale_allowed;
 
@@ -42,6 +41,16 @@ Quaternion Facing(Vector3 direction)
     Quaterniond rotation;
     Quaterniond::TryLookRotation(Vector3d(direction), 1e-5, rotation);
     return Quaternion(rotation);
+}
+
+// What becomes of a size when the hands that turn it stretch their distance by that factor. No turn
+// keeps it exactly, so small changes count for nothing, large ones fully, and those between in
+// part.
+float SizeBetweenHands(float stretch)
+{
+    constexpr float NOTHING = 0.1f, FULLY = 0.2f; // of the distance
+    const float counts = (std::abs(stretch - 1) - NOTHING) / (FULLY - NOTHING);
+    return std::lerp(1.0f, stretch, std::clamp(counts, 0.0f, 1.0f));
 }
 
 // A soft band on the model's faces at the height of the hand, so that people see what lies level
@@ -355,11 +364,9 @@ void T_MoveFreehand::TurnByOtherHand(Controller& ctrl, Controller& other)
     }
     if (c.turn != RotStep::PressedToFinish)
         c.turn_to = arm;
-    if (RescaleAllowed()) {
-        const float change = glm::length(c.turn_to) / glm::length(c.turn_from) - 1;
-        const float beyond = change - std::clamp(change, -SAME_SIZE, SAME_SIZE);
-        c.scale = c.turn_start_scale * (1 + beyond);
-    }
+    if (RescaleAllowed())
+        c.scale = c.turn_start_scale *
+                  SizeBetweenHands(glm::length(c.turn_to) / glm::length(c.turn_from));
     Quaternion turn = glm::rotation(glm::normalize(c.turn_from), glm::normalize(c.turn_to));
     if (lock_vertical)
         turn = YawOnly(turn);

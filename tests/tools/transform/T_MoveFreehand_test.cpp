@@ -143,6 +143,39 @@ TEST_F(FreehandTest, AClickTurnsUntilTheNextOneAlsoWhatWasScaled)
     EXPECT_NEAR(first_axis.normalized().x, 2 / 3.0, 0.05) << "by the shortest way";
 }
 
+TEST_F(FreehandTest, ATurnKeepsTheSizeUnlessTheHandsMeanIt)
+{
+    const Vector3d hand{2.25, 0.505, 0.25}, corner{2.5, 0, 0.5}, arm = corner - hand;
+    const Vector3d turned{arm.z, arm.y, -arm.x};
+    for (const auto& [stretch, size] : {std::pair(0.5, 0.5),
+                                        {0.8, 0.8},
+                                        {0.81, 0.83},
+                                        {0.89, 1.0},
+                                        {0.91, 1.0},
+                                        {1.09, 1.0},
+                                        {1.11, 1.0},
+                                        {1.19, 1.17},
+                                        {1.2, 1.2},
+                                        {2.0, 2.0}}) {
+        SCOPED_TRACE(stretch);
+        Load(BoxAndGroup({2, 0, 0}, 0.5));
+        Carry(hand, hand, [&] {
+            left().tracked = true;
+            MoveTo(corner, 0);
+            SettledFrames(5);
+            Trigger(true, 0);
+            SettledFrames(2);
+            MoveTo(hand + turned * stretch, 0);
+            SettledFrames(5);
+        });
+        Trigger(false, 0);
+        left().tracked = false;
+        const auto delta = Numbers(Move(Edit())["delta"]);
+        ASSERT_EQ(delta.size(), 16u);
+        EXPECT_NEAR(Vector3d(delta[0], delta[1], delta[2]).magnitude(), size, 0.02);
+    }
+}
+
 TEST_F(FreehandTest, WhatLiesLevelWithAGroupIsMarked)
 {
     auto band = [] { return GlobalProperties().Get<Vector4>("HighVisGravity3"); };
