@@ -40,7 +40,7 @@ void AddEdge(OpEditor& editor, const KAddEdge& edge)
 void AddFace(OpEditor& editor, const KAddFace& face)
 {
     C_AddFace add;
-    add.v_list = editor.nat1().Point3dList(face.v_list);
+    add.v_list = editor.nat1().FaceCorners(face.v_list);
     add.UpdateGeometry(editor.CEdit());
 }
 

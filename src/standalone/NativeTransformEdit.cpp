@@ -44,6 +44,14 @@ std::vector<::Vector3d> NativeTransformEdit::Point3dList(std::span<const double>
     return points;
 }
 
+std::vector<::Vector3d> NativeTransformEdit::FaceCorners(std::span<const double> v_list) const
+{
+    std::vector<::Vector3d> corners = Point3dList(v_list);
+    if (inverse.NegativeDet())
+        std::reverse(corners.begin(), corners.end());
+    return corners;
+}
+
 Matrix4x4d NativeTransformEdit::Matrix(std::span<const double> mat) const
 {
     return Finite(transform * QCommand::Matrix(mat));

@@ -18,6 +18,8 @@ public:
     ::Vector3d Point3d(std::span<const double> v1) const;
     ::Vector3d Vector3d(std::span<const double> v1) const; // a direction
     std::vector<::Vector3d> Point3dList(std::span<const double> v_list) const;
+    // Of a face, round its front also in a mirrored group.
+    std::vector<::Vector3d> FaceCorners(std::span<const double> v_list) const;
     Matrix4x4d Matrix(std::span<const double> mat) const; // 16 numbers
     // A distance along a face's normal, in metres. It turns its sign in a mirrored group.
     double ScaleOfVec3d(const ::Vector3d& normal, double signed_distance) const;

@@ -374,3 +374,19 @@ TEST_F(ModellingTest, StrokesAreOneStepAndAreSavedLayerByLayer)
     EXPECT_THAT(saved(), IsEmpty());
     EXPECT_THAT(C_Notes::CopyAllNoteLinesForSave(nullptr), IsEmpty());
 }
+
+// Tools send corners as the group itself sees them: round the other way, if it is mirrored.
+TEST_F(Groups, ThatAreMirroredTakeFacesFromTheirOwnSide)
+{
+    const std::vector<Vector3d> corners{{0, 1, 0}, {1, 1, 0}, {1, 1, 1}, {0, 1, 1}};
+    Run({Face(corners)});
+    const Vector3d front = Faces().at(0)->plane.normal;
+    Run({Pick(Faces().at(0)), Simple("edit_make_group")});
+    auto mirror = NewRecord<KMove>();
+    mirror->delta =
+        model.Native().Matrix16a(Matrix4x4d::GetTranslationScalingMatrix({}, {-1, 1, 1}));
+    Run({PickGroup(Group()->group_id), mirror});
+    model.Open(Group()->group_id);
+    Run({Face({{0, 2, 0}, {1, 2, 0}, {1, 2, 1}, {0, 2, 1}})});
+    EXPECT_EQ(FaceAt({0.5, 2, 0.5})->plane.normal, -front);
+}

@@ -51,6 +51,15 @@ RecordList DrawingTool::NewEdges(const NativeTransform& nat, std::span<const Vec
     return edges;
 }
 
+Record DrawingTool::NewFace(const NativeTransform& nat, std::vector<Vector3d> corners)
+{
+    if (nat.negative_det) // in the group they run the other way
+        std::reverse(corners.begin(), corners.end());
+    auto face = NewRecord<KAddFace>();
+    face->v_list = nat.Point3a(corners);
+    return face;
+}
+
 std::pair<Ref<Material>, Ref<Material>> DrawingTool::EdgeMaterials(const Vector3d& side,
                                                                    const Vector3d& other)
 {

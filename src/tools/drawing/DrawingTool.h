@@ -31,6 +31,8 @@ protected:
     // One record for each piece of the line.
     static RecordList NewEdges(const NativeTransform& nat, std::span<const Vector3d> line,
                                bool closed = false);
+    // The record of a face whose corners run round its front, as one sees it in the model.
+    static Record NewFace(const NativeTransform& nat, std::vector<Vector3d> corners);
     // For the sides of a rectangle and for those across: the colour of the axis at right angles to
     // both, since a rectangle is known by its plane.
     static std::pair<engine::Ref<engine::Material>, engine::Ref<engine::Material>>

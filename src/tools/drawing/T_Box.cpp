@@ -1,7 +1,6 @@
 #include "tools/drawing/T_Box.h"
 
 #include "engine/scene/Template.h"
-#include "link/EditRecords.h"
 #include "link/ExecuteOp.h"
 #include "tools/drawing/T_Extrude.h"
 #include "wire/KApplyGeometry.h"
@@ -205,11 +204,8 @@ void T_Box::HandleAccept()
     Draw(corners); // blinks
     const NativeTransform nat = ExecuteOp::GetNativeGroupTransform();
     RecordList edit;
-    for (const auto& [a, b, c, d] : FACES) {
-        auto face = NewRecord<KAddFace>();
-        face->v_list = nat.Point3a({corners[a], corners[b], corners[c], corners[d]});
-        edit.push_back(face);
-    }
+    for (const auto& [a, b, c, d] : FACES)
+        edit.push_back(NewFace(nat, {corners[a], corners[b], corners[c], corners[d]}));
     edit.push_back(KApplyGeometry::Named("Box"));
     ExecuteOp::ExecuteOperations(nat, std::move(edit));
 }

@@ -372,9 +372,7 @@ void T_CopyAlongSpline::AcceptTube() const
         const Tube::Ring &from = rings[end - 1], &to = rings[end];
         for (size_t i = 0; i < from.size(); ++i) {
             const size_t before = (i + from.size() - 1) % from.size();
-            auto face = NewRecord<KAddFace>();
-            face->v_list = nat.Point3a({from[i], from[before], to[before], to[i]});
-            edit.push_back(face);
+            edit.push_back(NewFace(nat, {from[i], from[before], to[before], to[i]}));
         }
     }
     edit.push_back(KApplyGeometry::Named("Tube"));

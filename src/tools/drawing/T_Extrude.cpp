@@ -3,7 +3,6 @@
 #include "core/MessageBox.h"
 #include "engine/platform/Numbers.h"
 #include "engine/scene/Template.h"
-#include "link/EditRecords.h"
 #include "link/ExecuteOp.h"
 #include "tools/drawing/EdgePath.h"
 #include "tools/drawing/SelectedShape.h"
@@ -382,11 +381,8 @@ void T_Extrude::HandleAccept()
     RecordList edit;
     for (const ExtrudedEdge& face : NewFaces()) {
         if (extrusion->path_along_edges) {
-            for (const auto& polygon : SimplifiedFaces(face)) {
-                auto record = NewRecord<KAddFace>();
-                record->v_list = nat.Point3a(polygon);
-                edit.push_back(record);
-            }
+            for (const auto& polygon : SimplifiedFaces(face))
+                edit.push_back(NewFace(nat, polygon));
         } else { // the desktop finds the faces between edges
             // A local model's faces run against the edge that closes them, if nothing else counts.
             std::vector<Vector3d> line{face.v1, face.v4, face.v3, face.v2};

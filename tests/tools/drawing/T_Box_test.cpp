@@ -121,3 +121,19 @@ TEST_F(BoxTest, TypedSizesHoldInAGroupThatStandsAskew)
     EXPECT_NEAR(side(0, 1), 2, 1e-6);
     EXPECT_NEAR(side(2, 1), 3, 1e-6);
 }
+
+TEST_F(BoxTest, InAMirroredGroupItsFacesPointOutwardsToo)
+{
+    peers::Placement place = Stretched(false);
+    for (size_t i = 0; i < 3; ++i)
+        place.m[i] = -place.m[i];
+    Load(BoxWithGroup(false, place));
+    OpenGroup();
+    Hold({-1, 0.5, -1});
+    Click();
+    Hold({-1.8, 0.9, -1.3});
+    Click();
+    const auto faces = Faces();
+    ASSERT_EQ(faces.size(), 6u);
+    EXPECT_GT(Volume(faces), 0) << "as the group sees them";
+}
