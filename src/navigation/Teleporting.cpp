@@ -316,9 +316,8 @@ void TeleportingTurnInPlace::TurnModel(Model& model, Vector3 global_fixpoint, fl
 {
     Transform& root = *model.transform;
     const Vector3 held = root.PointToLocal(global_fixpoint);
-    if (!absolute_angle)
-        angle_degrees += EulerDegrees(root.LocalRotation()).y;
-    root.SetLocalRotation(Euler({0, angle_degrees, 0}));
+    const Quaternion turn = Euler({0, angle_degrees, 0});
+    root.SetLocalRotation(absolute_angle ? turn : turn * root.LocalRotation()); // may lie on a side
     root.SetPosition(root.Position() + global_fixpoint - root.PointToWorld(held));
 }
 

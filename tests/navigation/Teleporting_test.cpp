@@ -76,6 +76,22 @@ TEST_F(NavigationTest, GoingBackLeadsToWhereOneStoodBeforeTheLastTeleport)
     EXPECT_EQ(TeleportingBase::location_before_most_recent_teleport(), nullptr);
 }
 
+TEST_F(NavigationTest, AModelOnItsSideStaysThereHoweverOftenItTurns)
+{
+    Load(peers::MakeBox());
+    ScalerRotater::TiltOrUntiltModel({0, 1, 0});
+    Frames(40);
+    ASSERT_FALSE(ScalerRotater::ModelIsStraightUp());
+    auto corner = [&] { return Root().transform->PointToWorld({1, 1, 1}); };
+    const Vector3 before = corner();
+    TeleportingTurnInPlace::TurnModel(90);
+    EXPECT_GT(glm::distance(corner(), before), 0.1f);
+    EXPECT_NEAR(corner().y, before.y, 1e-5);
+    for (int i = 1; i < 4000; i++)
+        TeleportingTurnInPlace::TurnModel(90);
+    EXPECT_LT(glm::distance(corner(), before), 1e-3f);
+}
+
 TEST_F(NavigationTest, OfManyDestinationsAtOnceOnlyTheLastOnesArePlayed)
 {
     Load(peers::MakeBox());
