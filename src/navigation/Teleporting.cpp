@@ -317,7 +317,8 @@ void TeleportingTurnInPlace::TurnModel(Model& model, Vector3 global_fixpoint, fl
     Transform& root = *model.transform;
     const Vector3 held = root.PointToLocal(global_fixpoint);
     const Quaternion turn = Euler({0, angle_degrees, 0});
-    root.SetLocalRotation(absolute_angle ? turn : turn * root.LocalRotation()); // may lie on a side
+    // Else it keeps its tilt: set upright about the room's origin, it would be below the floor.
+    root.SetLocalRotation(absolute_angle ? turn : turn * root.LocalRotation());
     root.SetPosition(root.Position() + global_fixpoint - root.PointToWorld(held));
 }
 

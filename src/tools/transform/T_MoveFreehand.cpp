@@ -44,8 +44,7 @@ Quaternion Facing(Vector3 direction)
 }
 
 // What becomes of a size when the hands that turn it stretch their distance by that factor. No turn
-// keeps it exactly, so small changes count for nothing, large ones fully, and those between in
-// part.
+// keeps it exactly: small changes count for nothing, large ones fully, those between in part.
 float SizeBetweenHands(float stretch)
 {
     constexpr float NOTHING = 0.1f, FULLY = 0.2f; // of the distance

@@ -67,7 +67,8 @@ bool T_Rotate::HandleHover(Controller& ctrl)
     const bool selected = Selection::Current().HasSelection();
     constexpr int ANYTHING = SnapCodes::ACCEPT_SUBGROUP | SnapCodes::ACCEPT_SECTIONPLANE;
     Pick closest = FindClosest(ctrl, ANYTHING | (selected ? 0 : SnapCodes::IGN_VERTEX_ALONE));
-    if (!selected) { // a corner can't turn, but a group about its own, even where faces meet it
+    if (!selected) { // a corner can't turn, but a group about one of its own
+        // Where it touches a face, that one's corner would come first.
         const int faces = closest->IsSubgroup(false) ? SnapCodes::IGN_FACE_IN_CURRENT_GROUP : 0;
         const Pick corner = FindClosest(ctrl, ANYTHING | faces, GetPos(ctrl));
         if (corner->IsSubgroup(false))
