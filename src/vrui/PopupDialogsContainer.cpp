@@ -1,7 +1,6 @@
 #include "vrui/PopupDialogsContainer.h"
 
 #include "core/SceneLoader.h"
-#include "engine/NotBuilt.h"
 #include "engine/gpu/Mesh.h"
 
 using namespace engine;
@@ -12,7 +11,7 @@ Ref<PopupDialog> PopupDialogsContainer::Make(bool (*is_wanted)(SceneObject& root
     for (auto& prefab : SceneLoader::Get<PopupDialogsContainer>()->dialogPrefabs)
         if (prefab && is_wanted(*prefab->object))
             return Instantiate(prefab);
-    throw NotBuilt("PopupDialogsContainer.dialogPrefabs does not contain " + type_name);
+    throw std::logic_error("PopupDialogsContainer.dialogPrefabs does not contain " + type_name);
 }
 
 void PopupDialogsContainer::Show(Ref<PopupDialog> dialog, const DialogPlace& place,

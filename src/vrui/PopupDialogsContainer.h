@@ -16,7 +16,7 @@ public:
     engine::Ref<engine::Material> defaultPanelMat, transparentPanelMat;
     engine::Ref<engine::SceneObject> bullePrefab; // the bubble of a hint
 
-    // Replaces an open T. Throws NotBuilt when there is no template for T.
+    // Replaces an open T. Throws when there is no template for T.
     template <class T>
     static engine::Ref<T> OpenDialog(const DialogPlace& place, bool force_non_modal = false)
     {
