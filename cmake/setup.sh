@@ -1,4 +1,4 @@
-# For ./run and ./test: installs missing Debian packages, configures and builds.
+# For ./run, ./test and .ci/run: installs missing Debian packages, configures, builds and tests.
 
 top=$(cd "$(dirname "${BASH_SOURCE[0]}")/.." && pwd)
 
@@ -60,6 +60,13 @@ build() {
     (cd "$top" && cmake --preset "$preset" >"$top/build/$preset.log" 2>&1) ||
         { cat "$top/build/$preset.log"; return 1; }
     cmake --build "$top/build/$preset" -- "$@"
+}
+
+# run_tests PRESET OPTION...: what is built there; the options go to CTest
+run_tests() {
+    local preset=$1
+    shift
+    (cd "$top/build/$preset" && ctest --output-on-failure -j "$(nproc)" "$@")
 }
 
 mkdir -p "$top/build"
