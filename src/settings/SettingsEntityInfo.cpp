@@ -3,7 +3,6 @@
 #include "geometry/ContentCount.h"
 #include "settings/SettingsComponents.h"
 #include "tools/snapping/Selection.h"
-#include "vrui/HtmlToRichText.h"
 
 using namespace engine;
 
@@ -137,10 +136,7 @@ void SettingsEntityInfo::AddBoxes(const GroupDefinition& gdef)
                 row.key->text = item.key;
                 row.value->text = item.value.value_or("");
                 row.frame->SetActive(item.value.has_value());
-                const float width = row.value->transform.As<RectTransform>()->Area().width;
-                if (Measure(row.value->text, row.value->style).x > width) // it ends in dots
-                    row.object->Add<HintInPopupDialog>()->hint =
-                        HtmlToRichText::Escape(row.value->text);
+                row.object->Add<HintInPopupDialog>()->hint = HintAtCutText(*row.value);
             });
     }
 }

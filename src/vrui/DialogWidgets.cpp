@@ -3,6 +3,7 @@
 #include "core/SceneLoader.h"
 #include "core/Timed.h"
 #include "engine/physics/Physics.h"
+#include "vrui/HtmlToRichText.h"
 #include "vrui/PopupDialogCanvas.h"
 #include "vrui/PopupDialogsContainer.h"
 
@@ -132,10 +133,18 @@ Ref<SceneObject> HintInPopupDialog::CreateHint(Controller&)
     bubble->transform->SetLocalScale(Vector3(SCALE / around->WorldScale().y));
     auto texts = bubble->Below<Text>(true);
     if (!texts.empty())
-        texts.front()->text = override_hint.empty() ? hint : override_hint;
+        texts.front()->text = Words();
     for (auto& listener : object->Above<IHintInPopupDialogShowing>())
         listener->HintInPopupDialogShowing();
     return bubble;
+}
+
+std::string HintAtCutText(const Text& text)
+{
+    const float room = text.transform.As<RectTransform>()->Area().width;
+    if (Measure(text.text, text.style).x <= room)
+        return "";
+    return text.style.rich ? text.text : HtmlToRichText::Escape(text.text);
 }
 
 // ── The slider ──

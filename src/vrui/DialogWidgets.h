@@ -75,8 +75,11 @@ public:
     std::string hint;
     engine::Ref<HintInPopupDialog> delegateTo; // shows its bubble in place of this one's
     std::string override_hint;                 // set by code; empty: the hint
+    const std::string& Words() const { return override_hint.empty() ? hint : override_hint; }
     engine::Ref<engine::SceneObject> CreateHint(Controller& ctrl);
 };
+// The whole text, as words of a hint, if it ends in dots; empty: all of it shows.
+std::string HintAtCutText(const engine::Text& text);
 
 class SliderWithText : public engine::Component, public engine::PointerHandler {
 public:

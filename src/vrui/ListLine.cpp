@@ -20,8 +20,21 @@ void ListLine::Touch(bool on)
             part->SetActive(on);
 }
 
+// Many names differ in their ends only. Below the whole one stands what the list says of the line.
+void ListLine::TellCutWords()
+{
+    const std::string whole = words ? HintAtCutText(*words) : "";
+    auto hint = object->Get<HintInPopupDialog>();
+    if (!hint)
+        hint = object->Add<HintInPopupDialog>();
+    const bool both = !whole.empty() && !hint->hint.empty();
+    hint->override_hint = both ? whole + "\n" + hint->hint : whole;
+}
+
 void ListLine::On(PointerEvent kind, Pointer& pointer)
 {
+    if (kind == PointerEvent::Enter)
+        TellCutWords();
     if (kind != PointerEvent::Down)
         Touch(kind == PointerEvent::Enter);
     GraphicWithClick::On(kind, pointer);

@@ -1,6 +1,7 @@
 #pragma once
 // A line of a scrolling list: lights up under the hand, shows its knobs only there, and acts on a
-// press. A list makes its lines from a sample, which parts::AddListLine builds into the template:
+// press. Words that are cut off stand whole beside the hand. A list makes its lines from a sample,
+// which parts::AddListLine builds into the template:
 //
 //     list->ClearItemsList();
 //     for (const Model::Scene& scene : scenes)
@@ -27,6 +28,7 @@ public:
 
 private:
     void Touch(bool on);
+    void TellCutWords();
     bool is_touched = false;
 };
 BOOST_DESCRIBE_STRUCT(ListLine, (GraphicWithClick), (words, onlyTouched, mask, resting, touched))

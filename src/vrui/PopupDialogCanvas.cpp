@@ -523,6 +523,8 @@ PopupDialogCanvas::CreateCustomHint PopupDialogCanvas::GetCurrentHintCreator(Con
     Ref<HintInPopupDialog> hint = track.current_hint;
     if (hint && hint->delegateTo)
         hint = hint->delegateTo;
+    if (hint && hint->Words().empty())
+        hint = nullptr;
     if (hint != track.previous_hint) {
         track.previous_hint = hint;
         if (hint)

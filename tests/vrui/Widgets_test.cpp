@@ -3,6 +3,7 @@
 #include "engine/physics/Physics.h"
 #include "vrui/DialogInput.h"
 #include "vrui/DialogsTest.h"
+#include "vrui/HtmlToRichText.h"
 #include "vrui/PageDlg.h"
 #include "vrui/PopupDialogsContainer.h"
 
@@ -124,6 +125,34 @@ TEST_F(Widgets, AHintStandsAtItsElement)
     auto line = parts::AddRect(list, "Line");
     bubble = parts::AddHint(line->object, "All of it")->CreateHint(Hand());
     EXPECT_TRUE(bubble->Above<Mask>().empty());
+}
+
+TEST_F(Widgets, AListLineSaysTheWordsThatItCutsOff)
+{
+    auto list = parts::AddScrollList(panel, "List");
+    auto line = parts::AddListLine(list, "Line");
+    line->object->SetActive(true);
+    const std::string cut = "Ground floor with the load-bearing walls and all openings, <north>";
+    const struct {
+        std::string words, said_of_it, hint;
+    } cases[] = {
+        {"Roof", "", ""},
+        {cut, "", HtmlToRichText::Escape(cut)},
+        {"Roof", "", ""}, // the same line, with other words
+        {"Roof", "Not now", "Not now"},
+        {cut, "Not now", HtmlToRichText::Escape(cut) + "\nNot now"},
+    };
+    for (const auto& [words, said_of_it, hint] : cases) {
+        line->words->text = words;
+        if (!said_of_it.empty())
+            line->object->Get<HintInPopupDialog>()->hint = said_of_it;
+        TipAt(Middle(line->object));
+        Frames(90); // hints wait a moment
+        const auto bubble = SceneObject::Find("Hint");
+        EXPECT_EQ(bubble ? bubble->Below<Text>().at(0)->text : "", hint);
+        TipAt({1, 1, 0});
+        Frames(3);
+    }
 }
 
 TEST_F(Widgets, TheMouseWorksOnlyWhileItMay)
