@@ -11,6 +11,7 @@
 #include "engine/platform/Preferences.h"
 #include "engine/scene/Template.h"
 #include "engine/xr/Xr.h"
+#include "vrui/Pelmora.h"
 
 using namespace engine;
 
@@ -103,6 +104,8 @@ Program::Program(const StartOptions& options)
         Display::SetSize(eye.width, eye.height);
     auto rig = Instantiate(Resource<SceneObject>("XR Rig"));
     Scenes::MakeLasting(rig);
+    if (!TheDevice().Present())
+        Pelmora::GetPelmoraVRManager(); // lifts the eye off the floor and puts the hands away
     OfferStartupSteps();
     Scenes::Load(FIRST_SCENE);
 }

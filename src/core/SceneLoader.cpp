@@ -15,6 +15,7 @@
 #include "engine/platform/Numbers.h"
 #include "engine/platform/Preferences.h"
 #include "engine/scene/Template.h"
+#include "engine/xr/Xr.h"
 
 using namespace engine;
 
@@ -141,9 +142,11 @@ namespace {
 Task MoveDodecahedronInFrontAndLoadScene1()
 {
     auto dodecahedron = SceneLoader::FindObjectByName("dodecahedron");
-    dodecahedron->SetActive(false);
-    co_await NextFrame();
-    co_await Seconds(0.05);
+    if (TheDevice().Present()) { // until it knows where the head is
+        dodecahedron->SetActive(false);
+        co_await NextFrame();
+        co_await Seconds(0.05);
+    }
 
     auto head = Offered<IStartupSteps>()->HeadTransform();
     Vector3 forward = head->Forward();

@@ -140,8 +140,7 @@ Pelmora_MissingManager::Pelmora_MissingManager()
     Ref<SceneObject> head;
     if (auto camera = Camera::Main()) {
         head = camera->object;
-        if (head->transform->LocalPosition() == Vector3(0)) // nobody has placed it
-            head->transform->SetLocalPosition({0, 1.6f, 0});
+        head->transform->SetLocalPosition({0, 1.6f, 0});
     } else {
         head = SceneObject::Create("MissingVR");
         head->tag = "MainCamera";

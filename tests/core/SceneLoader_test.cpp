@@ -9,6 +9,7 @@
 #include "engine/frame/Frame.h"
 #include "engine/frame/Log.h"
 #include "engine/scene/Template.h"
+#include "engine/xr/ScriptedDevice.h"
 
 using namespace engine;
 
@@ -138,6 +139,7 @@ TEST_F(SceneLoaderTest, LooksUpExactClassesAndKeepsItsFirstAnswer)
 
 TEST_F(SceneLoaderTest, LoaderSceneShowsItsStoneAndGoesOn)
 {
+    UseDevice(std::make_unique<ScriptedDevice>()); // a headset takes a moment to find its place
     struct Case {
         const char* looks;
         Vector3 forward, expected;

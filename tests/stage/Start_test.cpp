@@ -17,6 +17,18 @@ std::vector<double> PositionOf(StageProcess& stage, std::string_view name)
 
 } // namespace
 
+TEST(Start, ShowsItsStoneFromTheFirstPictureOnWithoutAHeadset)
+{
+    StageProcess stage({"--set", "xr=none"});
+    stage.Do(R"({"do":"frames"})");
+    EXPECT_THAT(PositionOf(stage, "dodecahedron"),
+                testing::Pointwise(testing::DoubleNear(1e-5), std::vector{0.0, 0.92, 3.0}));
+    auto tree = stage.Do(R"({"do":"tree"})");
+    EXPECT_TRUE(FindNode(tree, "dodecahedron").At("shown").Bool());
+    for (const char* hand : {"Left Hand", "Right Hand"}) // the eye would be inside of them
+        EXPECT_FALSE(FindNode(tree, hand).At("shown").Bool()) << hand;
+}
+
 TEST(Start, ShowsItsStoneAndGoesOnToTheMainScene)
 {
     struct Case {
