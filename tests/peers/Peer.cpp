@@ -292,6 +292,23 @@ void Peer::Answer(const Frame& frame)
         for (const Frame& part : update)
             Send(part);
     }
+    if (is_sample && cmd == "change_to_scene")
+        LeadToScene(frame.record.at("index"));
+    if (is_sample && cmd == "apply")
+        Send({{{"cmd", "text_on_controller"}, {"name", "A sample keeps\nno changes"}}, {}});
+}
+
+void Peer::LeadToScene(int index)
+{
+    Json view;
+    {
+        std::lock_guard hold(lock);
+        for (const Frame& part : latest.frames)
+            if (part.record.at("cmd") == "set_scene" && part.record.at("id") == index)
+                view = part.record.at("v");
+    }
+    if (!view.is_null())
+        Send({{{"cmd", "teleport"}, {"v", view}}, {}});
 }
 
 void Peer::AnswerCache(const Json& request)

@@ -52,6 +52,7 @@ public:
     std::function<void(const Frame&)> on_record;
     std::atomic<bool> answer_feedback = false; // "feedback" with "cancelwait"
     std::atomic<bool> answer_refresh = false;  // "refresh_cdef" with that definition
+    std::atomic<bool> is_sample = false;       // leads to scenes; says that no edit will stay
     // Answers each "point_cloud_read" from now on; a file that isn't there, without content.
     // Answers with `hold` in their name are kept back; empty: none are.
     void ServeCloud(CloudFiles files, std::string hold = {});
@@ -68,6 +69,7 @@ private:
     void Answer(const Frame& frame);
     void AnswerCache(const Json& request);
     void AnswerCloud(const Json& request);
+    void LeadToScene(int index);
 
     int socket = -1;
     std::thread reader, writer;

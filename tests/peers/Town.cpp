@@ -561,7 +561,8 @@ void WriteTown(ModelWriter& writer, int size)
         {{{"cmd", "scenes"}, {"names", {"At the fountain", "From the tower"}}}, {}},
         // The floor point, the way one looks, then: a floor point, quickly, life size, turned.
         {{{"cmd", "set_scene"}, {"id", 0}, {"v", {0, -275, 1, 0, 1, 0, 1, 1, 0, 1}}}, {}},
-        {{{"cmd", "set_scene"}, {"id", 1}, {"v", {315, 315, 450, -1, -1, 0, 1, 1, 0, 1}}}, {}}};
+        // On the tip of its roof, which hides the town from whoever stands below.
+        {{{"cmd", "set_scene"}, {"id", 1}, {"v", {315, 315, 592, -1, -1, 0, 1, 1, 0, 1}}}, {}}};
 }
 
 } // namespace

@@ -111,7 +111,7 @@ int StreamUntilTheEnd(Options options, const Model& model)
         options.host = found->host;
     }
     Peer peer;
-    peer.answer_feedback = peer.answer_refresh = true;
+    peer.answer_feedback = peer.answer_refresh = peer.is_sample = true;
     peer.on_record = [](const Frame& frame) {
         std::cout << frame.record.dump(-1, ' ', false, Json::error_handler_t::replace) << std::endl;
     };

@@ -23,7 +23,28 @@ protected:
     }
 };
 
+class Sample : public PageTest {
+protected:
+    Sample() : PageTest("Scenes", {}, peers::MakeTown()) { peer.is_sample = true; }
+    double Scale()
+    {
+        const auto model = stage.Do(R"({"do":"tree","root":"Model"})");
+        return model.At("tree").List().at(0).At("scale").List().at(0).Number();
+    }
+};
+
 } // namespace
+
+TEST_F(Sample, LeadsToItsScenesAndSaysThatItKeepsNoEdit)
+{
+    EXPECT_LT(Scale(), 0.1);
+    Press("At the fountain");
+    EXPECT_TRUE(FramesUntil([&] { return Scale() == 1; }));
+    Press("Add scenes");
+    Tip({0.3, 1.2, 0.3});
+    Click();
+    EXPECT_TRUE(FramesUntil([&] { return FindText("A sample keeps\nno changes").has_value(); }));
+}
 
 TEST_F(ScenesPage, OneSceneAtMostIsAutomatic)
 {
