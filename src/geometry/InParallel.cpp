@@ -21,7 +21,8 @@ void InParallel(int count, FunctionRef<void(int)> part)
             }
     };
     std::vector<BkgndThread::Handle> helpers;
-    engine::Guarded([&] { // without them it only takes longer
+    engine::Guarded([&] {              // without them it only takes longer
+        helpers.reserve(MOST_HELPERS); // or one could run for which nobody waits
         for (int i = 1; i < count && i <= MOST_HELPERS; i++)
             helpers.push_back(BkgndThread::Start("geometry part", work));
     });

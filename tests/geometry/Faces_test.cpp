@@ -4,32 +4,13 @@
 
 #include "core/CheckFinite.h"
 #include "geometry/AbstractGeometry.h"
+#include "geometry/Allocations.h"
 #include "geometry/SourceMaterial.h"
 #include "geometry/UVFrom3PointsBuilder.h"
 
 using engine::Vector3;
 using testing::ElementsAre;
 using Loop = FaceDefinition::Loop;
-
-// Searches go through thousands of faces a frame: what they call takes no memory.
-static thread_local int allocations = 0;
-#ifndef __SANITIZE_ADDRESS__ // which needs its own
-[[gnu::noinline]] void* operator new(size_t size)
-{
-    allocations++;
-    if (void* memory = std::malloc(std::max(size, size_t{1})))
-        return memory;
-    throw std::bad_alloc();
-}
-[[gnu::noinline]] void operator delete(void* memory) noexcept
-{
-    std::free(memory);
-}
-[[gnu::noinline]] void operator delete(void* memory, size_t) noexcept
-{
-    std::free(memory);
-}
-#endif
 
 namespace {
 
@@ -137,7 +118,7 @@ TEST(FaceDefinition, AnswersInItsOwnOrder)
         [&](const Vector3d&, int, const Vector3d& end, int) { ends.push_back(end); });
     EXPECT_EQ(asked, 8);
     Vector3d sum;
-    const int before = allocations;
+    const int before = allocations; // searches go through thousands of faces a frame
     face->ForEachVertex([&](const Vector3d& v) { sum = sum + v; });
     face->ForEachEdge([&](const SymEdge& edge) { sum = sum + edge.v1; }, true);
     face->ForEachVertexAndEdge(

@@ -8,18 +8,20 @@ namespace engine {
 void Threads::Start(std::string name, std::function<void()> body, std::function<void()> over)
 {
     JoinEnded();
-    auto one = std::make_shared<One>();
-    one->name = name;
+    // Takes its place in the list before it runs: when memory is short, nobody could join it later.
+    std::list<std::shared_ptr<One>> started{std::make_shared<One>()};
+    One& one = *started.front();
+    one.name = name;
     std::lock_guard guard(lock);
-    one->thread = StartThread(std::move(name), [one = one.get(), body = std::move(body),
-                                                over = std::move(over)]() mutable {
-        Guarded(body);
-        body = nullptr; // what it owns goes before the thread counts as ended
-        one->ended = true;
-        if (over)
-            over();
-    });
-    all.push_back(std::move(one));
+    one.thread = StartThread(
+        std::move(name), [&one, body = std::move(body), over = std::move(over)]() mutable {
+            Guarded(body);
+            body = nullptr; // what it owns goes before the thread counts as ended
+            one.ended = true;
+            if (over)
+                over();
+        });
+    all.splice(all.end(), started);
 }
 
 bool Threads::JoinEnded()
