@@ -130,7 +130,8 @@ void DSoundClient::Connect()
         Log::Info("DSound disconnected");
         link->ended = true;
     };
-    ws->Connect("ws://" + addr.server_host + ":" + std::to_string(addr.server_tcp_port) + "/v2");
+    ws->Connect("ws://" + addr.server_host + ":" + std::to_string(addr.server_tcp_port) + "/v2",
+                silence);
     SJoin join;
     join.room_key = addr.room_key;
     ws->Send(BytesOf(ToJson(join)), true); // as soon as it is open

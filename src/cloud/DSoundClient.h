@@ -24,6 +24,7 @@ public:
     void SendReliable(std::span<const uint8_t> packet) override;
     void SendUnreliable(std::span<const uint8_t> packet) override;
     void KeepAlive(float seconds); // each frame, with the time since the last one
+    int silence = 20; // seconds of real time: a server that says nothing for so long has gone
 
     // Whose packets come badly; any thread.
     struct BadConnections {

@@ -57,6 +57,7 @@ public:
     void Say(int socket, const std::string& text) { sockets.Send(socket, text, true); }
     void SendBytes(int socket, const std::string& bytes) { sockets.Send(socket, bytes, false); }
     void Cut(int socket) { sockets.Cut(socket); }
+    void Hold(int socket) { sockets.Hold(socket); }
 
 private:
     std::mutex lock; // guards what follows

@@ -49,6 +49,13 @@ protected:
         }
         return true;
     }
+    bool ConnectsAnew()
+    {
+        const auto end = std::chrono::steady_clock::now() + PATIENCE;
+        while (!server.HasNewSocket() && std::chrono::steady_clock::now() < end)
+            client->KeepAlive(0.02f);
+        return server.HasNewSocket();
+    }
     // Seconds until a datagram comes; what the client does in each frame.
     float UntilOneComes(Packet& packet)
     {
@@ -100,9 +107,7 @@ TEST_F(VoiceServer, SeesTheClientAgainAfterALostLine)
     Packet packet;
     UntilOneComes(packet);
     server.Cut(socket);
-    const auto end = std::chrono::steady_clock::now() + PATIENCE;
-    while (!server.HasNewSocket() && std::chrono::steady_clock::now() < end)
-        client->KeepAlive(0.02f);
+    ASSERT_TRUE(ConnectsAnew());
     socket = server.Socket();
     EXPECT_EQ(server.Next()->bytes, R"({"cmd":"join","room_key":"room"})");
     while (!Received().empty()) {
@@ -119,4 +124,13 @@ TEST_F(VoiceServer, SaysWhoIsHardToHear)
     EXPECT_FALSE(DSoundNetwork::IsBadConnection(8));
     server.Say(socket, R"({"cmd":"good","id":7})");
     EXPECT_TRUE(IsBad(7, false));
+}
+
+TEST_F(VoiceServer, SeesTheClientAgainWhenItsLineIsDead)
+{
+    client = std::make_unique<DSoundClient>(voice, details);
+    client->silence = 1;
+    client->Connect();
+    server.Hold(server.Socket());
+    EXPECT_TRUE(ConnectsAnew());
 }

@@ -120,7 +120,9 @@ public:
     std::function<void(std::string)> on_error; // not when one of the two sides has closed
     std::function<void()> on_close;            // exactly once, on every way out
 
-    void Connect(std::string url);                           // returns at once
+    // Returns at once. Who says nothing for so many seconds of real time has gone; after half of
+    // them a ping asks for an answer.
+    void Connect(std::string url, int silence = 20 * 60);
     void Send(std::span<const uint8_t> bytes, bool is_text); // queues; nothing once it is closed
     // Background threads: waits until fewer bytes than that are queued, or the socket has ended.
     void WaitForRoom(size_t fewer_than);

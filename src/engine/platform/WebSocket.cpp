@@ -32,7 +32,6 @@ namespace {
 
 constexpr auto CONNECTING = std::chrono::seconds(30);
 constexpr auto CLOSING = std::chrono::seconds(5);
-constexpr auto SILENCE = std::chrono::minutes(20); // half of it passes before a ping asks
 constexpr size_t LARGEST_MESSAGE = size_t{1} << 28;
 
 struct Url {
@@ -164,7 +163,8 @@ struct WebSocketLine {
         std::shared_ptr<std::promise<void>> left;
     };
 
-    explicit WebSocketLine(Url url) : url(std::move(url)), socket(io, this->url.secure), closing(io)
+    WebSocketLine(Url url, int silence)
+        : url(std::move(url)), silence(silence), socket(io, this->url.secure), closing(io)
     {
     }
 
@@ -276,7 +276,7 @@ private:
     void Greet()
     {
         Lowest().expires_never();
-        websocket::stream_base::timeout timeout{CONNECTING, SILENCE, true};
+        websocket::stream_base::timeout timeout{CONNECTING, silence, true};
         socket.set_option(timeout);
         socket.read_message_max(LARGEST_MESSAGE);
         bool usual = url.port == (url.secure ? "443" : "80");
@@ -370,6 +370,7 @@ private:
     }
 
     Url url;
+    std::chrono::seconds silence;
     struct Found {
         error_code error;
         asio::ip::tcp::resolver::results_type places;
@@ -450,11 +451,11 @@ WebSocketClient::~WebSocketClient()
     Close();
 }
 
-void WebSocketClient::Connect(std::string text)
+void WebSocketClient::Connect(std::string text, int silence)
 {
     if (line)
         throw std::logic_error("WebSocket was already connected once");
-    line = std::make_shared<WebSocketLine>(ReadUrl(text));
+    line = std::make_shared<WebSocketLine>(ReadUrl(text), silence);
     line->on_open = std::move(on_open);
     line->on_message = std::move(on_message);
     line->on_error = std::move(on_error);
