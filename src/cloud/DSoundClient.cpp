@@ -180,7 +180,7 @@ void DSoundClient::SendUnreliable(std::span<const uint8_t> packet)
     std::lock_guard hold(link->lock);
     if (!link->client_key || !link->udp)
         return;
-    // In another network the system refuses datagrams, while the WebSocket notices nothing.
+    // In another network nothing gets out, which the WebSocket notices late.
     if (!link->udp->Send(WithTimeStamp(*link->client_key, packet)))
         link->failed = link->ended = true;
 }

@@ -134,3 +134,19 @@ TEST_F(VoiceServer, SeesTheClientAgainWhenItsLineIsDead)
     server.Hold(server.Socket());
     EXPECT_TRUE(ConnectsAnew());
 }
+
+// As by a firewall that lets the WebSocket pass.
+TEST_F(VoiceServer, KeepsTheClientWhoseDatagramsAreRefused)
+{
+    details.server_udp_port = UdpSocket(Address{0x7F000001, 0}).Local().port; // closed again
+    client = std::make_unique<DSoundClient>(voice, details);
+    client->Connect();
+    socket = server.Socket();
+    server.Say(socket, R"({"cmd":"key","key":[1,2,3]})");
+    server.Say(socket, R"({"cmd":"bad","id":1})");
+    ASSERT_TRUE(IsBad(1, true));   // so the key has arrived, too
+    for (int i = 0; i < 1000; ++i) // 20 s
+        client->KeepAlive(0.02f);
+    server.Say(socket, R"({"cmd":"bad","id":2})");
+    EXPECT_TRUE(IsBad(2, true)) << "it listens elsewhere";
+}

@@ -325,7 +325,7 @@ bool UdpSocket::Send(std::span<const uint8_t> bytes, std::optional<Address> to)
                       reinterpret_cast<sockaddr*>(&native), sizeof native);
     } else
         sent = send(socket.Get(), bytes.data(), bytes.size(), MSG_NOSIGNAL);
-    return sent == static_cast<ssize_t>(bytes.size());
+    return sent >= 0 || errno != ENETUNREACH;
 }
 
 int UdpSocket::Receive(std::span<uint8_t> into, Address& from)

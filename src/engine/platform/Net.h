@@ -76,7 +76,8 @@ public:
     UdpSocket(Address local, std::optional<uint32_t> group = {});
     // Resolves: not on the main thread. From then on it hears that host alone.
     void Connect(std::string_view host, uint16_t port);
-    // To where it is connected, unless told otherwise.
+    // To where it is connected, unless told otherwise. False: its network has gone. What is refused
+    // on the way is lost, as datagrams are.
     bool Send(std::span<const uint8_t> bytes, std::optional<Address> to = {});
     int Receive(std::span<uint8_t> into, Address& from); // 0: nothing there
     Address Local() const;
