@@ -51,7 +51,9 @@ public:
     std::shared_ptr<GeomBkgndThread> bkgnd_thread;
     std::shared_ptr<ICGeometry> cgeometry; // only of a local model
 
-    std::atomic<bool> textures_complete = false;
+    std::atomic<bool> textures_complete = false; // all has come
+    std::atomic<bool> broken_off = false;        // the rest never comes
+    bool WaitsForMore() const { return !textures_complete && !broken_off; }
     std::atomic<bool> any_text_note = false;
     std::atomic<bool> overflow_edge_colors = false; // more colours of edges than the renderer has
     const bool tutorial;

@@ -41,6 +41,15 @@ int64_t VersionNumber(double value)
     return CheckFinite::IsFinite(value) && std::abs(value) < 9e15 ? static_cast<int64_t>(value) : 0;
 }
 
+// Whoever had to allow it has gone, and without the toolbox people can open nothing else.
+void AllowMovingAndTheToolbox(Model& model)
+{
+    std::vector<double> allowed(model.allowed_actions.begin(), model.allowed_actions.end());
+    for (int action : {Model::AA_TELEPORTING, Model::AA_MOVE_ROTATE, Model::AA_EDITING})
+        allowed.at(size_t(action)) = 1;
+    model.SetConfig("allowed_actions", allowed, {}, false);
+}
+
 void PostRefreshOfSettings(void (IUserSide::*refresh)())
 {
     SceneLoader::OneShotEvent([refresh] {
@@ -375,14 +384,17 @@ bool NetworkConn::EndWhatItsLinkBegan()
         return false; // the model came from elsewhere
     model_source->conn.Set(nullptr);
     const bool cut_short = EndUnfinishedModel();
+    AllowMovingAndTheToolbox(*model);
     CmdCancelWait(0); // nobody answers the edits that still blink
     return cut_short;
 }
 
 void NetworkConn::EndBrokenLoad()
 {
-    if (model->geometry && standalone_geometry.lock() == model->geometry)
-        EndUnfinishedModel();
+    if (!model->geometry || standalone_geometry.lock() != model->geometry)
+        return;
+    EndUnfinishedModel();
+    AllowMovingAndTheToolbox(*model);
 }
 
 bool NetworkConn::EndUnfinishedModel()
@@ -394,6 +406,7 @@ bool NetworkConn::EndUnfinishedModel()
     }
     if (model->geometry && !model->geometry->textures_complete) {
         cut_short = true;
+        model->geometry->broken_off = true;
         SceneLoader::Get<SplashScreen>()->CompleteReceivedAllCDefs(0);
         SceneLoader::Get<SplashScreen>()->CompleteReceivedAllTextures();
     }

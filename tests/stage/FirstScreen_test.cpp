@@ -416,6 +416,40 @@ TEST_F(FirstScreen, LeavesALinkAloneThroughWhichADesktopWorks)
     EXPECT_FALSE(Came({{"path", "/cloudsession/d1"}})); // no second one
 }
 
+TEST_F(FirstScreen, IsWithinReachWhenAModelBreaksOff)
+{
+    const auto frames = peers::MakeBox().frames;
+    peers::Bytes half;
+    for (const auto& frame : std::span(frames).first(frames.size() / 2)) {
+        const peers::Bytes packed = peers::Pack(frame);
+        half.insert(half.end(), packed.begin(), packed.end());
+    }
+    half.push_back('{');
+    const engine::Path models = folder.path / "documents" / "Quorvane";
+    std::filesystem::create_directories(models);
+    engine::SaveFile(models / "half.quorvane", half);
+    auto headset = Start({"unity_cloud_model_dlg_page=3"});
+    headset->Press("half");
+    headset->PressLine("open");
+    ASSERT_TRUE(headset->Shows("Failed to open"));
+    headset->PressLine("OK");
+    ASSERT_TRUE(headset->Shows("choose tool"));
+    headset->OpenMainMenu();
+
+    headset->peer.Connect("127.0.0.1", headset->stage.Port());
+    headset->peer.Send(frames.at(0));
+    ASSERT_TRUE(headset->Hides("Collaborate"));
+    headset->peer.Close();
+    ASSERT_TRUE(headset->Shows("choose tool"));
+    headset->OpenMainMenu();
+    headset->Press("On this headset");
+    headset->PressObject("Knob");
+    headset->Press("save model to new local file");
+    EXPECT_TRUE(headset->Shows("partially-loaded model cannot be saved"));
+    EXPECT_EQ(engine::ReadFile(models / "half.quorvane"), half);
+    EXPECT_EQ(engine::ListFiles(models, ".quorvane").size(), 1u);
+}
+
 TEST_F(FirstScreen, ReturnsWhenAModelOfTheCloudDoesntCome)
 {
     const Json house{{{"name", "House"}, {"hash", "ab-1"}}};

@@ -272,5 +272,5 @@ bool ToolSelectionUI::CanShowMenuNow()
     const Model& model = ToolBase::model();
     auto snapping = Offered<ISnapping>();
     return model.allowed_actions[Model::AA_EDITING] && model.geometry &&
-           model.geometry->textures_complete && (!snapping || snapping->IsReady());
+           !model.geometry->WaitsForMore() && (!snapping || snapping->IsReady());
 }

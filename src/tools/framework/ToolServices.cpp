@@ -110,7 +110,7 @@ void ToolDriver::SendCustomHint(Controller& controller)
     } else {
         const Model& m = ToolBase::model();
         if (m.allowed_actions[Model::AA_EDITING])
-            touchpad = m.geometry && m.geometry->textures_complete ? "choose tool" : "(loading...)";
+            touchpad = m.geometry && !m.geometry->WaitsForMore() ? "choose tool" : "(loading...)";
         if (m.MoveRotateAllowed())
             grip = "grip/scale";
     }
