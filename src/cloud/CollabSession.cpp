@@ -13,14 +13,6 @@ namespace {
 
 RunState<std::shared_ptr<MultiPlayerNetworking>> current;
 
-void SayThatItHasEnded(const std::string& why)
-{
-    NetworkConn::ShowMessageBox({.title = "The session has ended",
-                                 .text = why + "\n\nTo join again, choose \"Main Menu\" in the "
-                                               "toolbox, then \"Collaborate\".",
-                                 .force_non_modal = true});
-}
-
 } // namespace
 
 std::optional<std::string> CollabSession::ValidCode(std::string_view code)
@@ -47,6 +39,14 @@ void CollabSession::Stop()
 {
     if (auto session = std::exchange(*current, nullptr))
         session->Shutdown();
+}
+
+void CollabSession::SayThatItHasEnded(const std::string& why)
+{
+    NetworkConn::ShowMessageBox({.title = "The session has ended",
+                                 .text = why + "\n\nTo join again, choose \"Main Menu\" in the "
+                                               "toolbox, then \"Collaborate\".",
+                                 .force_non_modal = true});
 }
 
 std::shared_ptr<MultiPlayerNetworking> CollabSession::Current()

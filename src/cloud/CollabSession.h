@@ -30,6 +30,7 @@ struct CollabSession {
     // In place of the session and the desktop that are connected now.
     static void Start(const std::string& code, Listener listener, const Entrance& entrance);
     static void Stop();
+    static void SayThatItHasEnded(const std::string& why); // to whoever hasn't left it by choice
     // Any thread; soon, by itself. If that fails, a box says that the session has ended.
     static void Reload(const std::string& code, Entrance entrance);
     static void ModelBegins(); // of whatever source: a session that is coming back gives way to it

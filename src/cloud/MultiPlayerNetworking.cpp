@@ -320,7 +320,10 @@ void MultiPlayerNetworking::AcceptMessage(const CCommand& command)
     } else if (cmd == "reload_hint") {
         ReloadHint();
     } else if (cmd == "close_link") {
-        SceneLoader::Get<NetworkConn>()->ShutdownConnOver(*this);
+        if (SceneLoader::Get<NetworkConn>()->ShutdownConnOver(*this)) {
+            session_will_reload = false; // also when the channel closes right now
+            CollabSession::SayThatItHasEnded("The host has ended it.");
+        }
     } else {
         Log::Warning("cloudsession message with unknown cmd '" + cmd + "'");
     }

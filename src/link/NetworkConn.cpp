@@ -164,10 +164,12 @@ void NetworkConn::ShutdownConn()
         SetErrorTextOnController("Lost\nSkUp");
 }
 
-void NetworkConn::ShutdownConnOver(const IBinaryConnection& carrier)
+bool NetworkConn::ShutdownConnOver(const IBinaryConnection& carrier)
 {
-    if (local_conn && local_conn->BinaryConn().get() == &carrier)
-        ShutdownConn();
+    if (!local_conn || local_conn->BinaryConn().get() != &carrier)
+        return false;
+    ShutdownConn();
+    return true;
 }
 
 void NetworkConn::LoadRemoteModel(RemoteModel remote)

@@ -109,7 +109,7 @@ public:
                                  std::shared_ptr<ICloudConnection> cloud_conn,
                                  bool early_message_mode);
     void ShutdownConn();
-    void ShutdownConnOver(const IBinaryConnection& carrier); // unless another one is up
+    bool ShutdownConnOver(const IBinaryConnection& carrier); // false: another one is up, or none
     void LoadRemoteModel(RemoteModel remote);
     std::string cloud_base_url;
     // Until the next model. None: the person has deleted the open file, and nothing may write it

@@ -102,6 +102,17 @@ TEST_F(SessionsLines, EndWhenADesktopIsPreferred)
     anna.Frames(10 * 72);
     EXPECT_FALSE(anna.Came({{"path", "/"}})) << "it went back into the session";
     EXPECT_TRUE(desktop.Connected());
+    EXPECT_FALSE(anna.FindText("The session has ended")) << "she knows";
+}
+
+TEST_F(SessionsLines, SayWhenTheHostEndsThem)
+{
+    anna.Tell({{"cmd", "close_link"}});
+    anna.Tell(R"(@{"cmd":"close","msg":"it is over"})");
+    EXPECT_TRUE(anna.FramesUntil([&] { return bool(anna.FindText("The host has ended it.")); }));
+    anna.Frames(72);
+    EXPECT_FALSE(anna.Came({{"text", {{"cmd", "multiedit"}}}})) << "she joins again";
+    anna.Look("ended", {0, 1.6, 0});
 }
 
 TEST_F(SessionsLines, LeaveNothingBehind)
