@@ -5,7 +5,12 @@
 namespace {
 
 constexpr double LEVEL = 0.999, STEEP = 0.5; // how far normals rise: 3° off level, 30° off upright
-constexpr double IN_ONE_PLANE = 0.99999;     // cosine between normals
+
+bool IsParallel(const Vector3d& normal, const Vector3d& other)
+{
+    constexpr double NEARLY = 0.99999; // cosine
+    return std::abs(Vector3d::Dot(normal, other)) > NEARLY;
+}
 
 // What the neighbours say about a face's front; above zero: it is on the right side.
 class Neighbours {
@@ -66,7 +71,7 @@ private:
                 continue;
             side.is_met = true;
             all += alike;
-            if (std::abs(Vector3d::Dot(normal, other_normal)) > IN_ONE_PLANE)
+            if (IsParallel(normal, other_normal))
                 in_its_plane += alike;
             else if (Vector3d::Dot(Vector3d::Cross(side.way, normal), other_normal) < 0)
                 round_corners += alike;
@@ -202,7 +207,11 @@ public:
         }
         return true;
     }
-    bool IsInsideABody() const { return IsWhole() && Volume() < 0; }
+    double Room() const // m³ of the body that one is inside of; infinite: of none
+    {
+        const double room = IsWhole() ? -Volume() : 0;
+        return room > 0 ? room : INFINITY;
+    }
 
 private:
     bool IsWhole() const { return at == sides.size(); }
@@ -263,13 +272,15 @@ void TurnOutwards(ContentEdit& cedit, const FaceRef& new_face)
             return;
         std::swap(first, last);
     }
-    const bool first_is_inside = first->IsInsideABody();
-    int more = first_is_inside ? OF_A_ROOM : MOST_EDGES;
+    const double first_room = first->Room();
+    int more = first_room < INFINITY ? OF_A_ROOM : MOST_EDGES;
     while (more > 0 && last->GoOn())
         more--;
-    if (first_is_inside == last->IsInsideABody())
-        return; // it divides a room
-    const View& inside = first_is_inside ? *first : *last;
+    const double last_room = last->Room();
+    if (std::min(first_room, last_room) == INFINITY)
+        return;
+    // Of two rooms the smaller one is the body: a cupboard that stands in the other.
+    const View& inside = first_room < last_room ? *first : *last;
 
     // As far as it hangs together with the new face. The floor in a larger ground doesn't, nor does
     // a wall of the house on which the body stands.
@@ -283,6 +294,11 @@ void TurnOutwards(ContentEdit& cedit, const FaceRef& new_face)
                 shown.push_back(next);
         }
     }
+    const bool divides_a_room = std::max(first_room, last_room) < INFINITY;
+    if (divides_a_room && std::ranges::all_of(shown, [&](const FaceSide& side) {
+            return IsParallel(side.face->definition->plane.normal, new_face->plane.normal);
+        }))
+        return; // a floor or a wall, which stays as it is
     for (const FaceSide& side : shown)
         if (!side.front) {
             cedit.RemoveFaceEdgeDefinition(side.face->definition);

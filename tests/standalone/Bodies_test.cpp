@@ -136,6 +136,30 @@ TEST_F(Bodies, LookOutwardsStillWhenAFloorDividesThem)
     EXPECT_NEAR(Volume(), 32, 1e-9);
 }
 
+// A cupboard at the wall, also when it begins with a side that was drawn the other way round.
+TEST_F(Bodies, LookOutwardsInARoom)
+{
+    const Vector3d a{1, 0, 0}, b{2, 0, 0}, c{2, 0, 1}, d{1, 0, 1}, up{0, 1, 0};
+    std::vector<SymEdge> lines{{a, b}, {b, c}, {c, d}, {d, a}};
+    for (const Vector3d& corner : {a, b, c, d})
+        lines.push_back({corner, corner + up});
+    for (size_t i = 0; i < 4; i++)
+        lines.push_back({lines[i].v1 + up, lines[i].v2 + up});
+    std::mt19937 random(1);
+    for (int i = 0; i < 20; i++) {
+        std::shuffle(lines.begin(), lines.end(), random);
+        for (const SymEdge& line : lines)
+            model.Run({random() % 2 ? Line(line.v1, line.v2) : Line(line.v2, line.v1)});
+        CHECK_MODEL(model);
+        for (auto [place, front] : {std::pair{Vector3d{1.5, 1, 0.5}, Vector3d::up},
+                                    {{1, 0.5, 0.5}, Vector3d::left},
+                                    {{2, 0.5, 0.5}, Vector3d::right},
+                                    {{1.5, 0.5, 1}, Vector3d::forward}})
+            ASSERT_EQ(FaceAt(place)->plane.normal, front) << place.ToString();
+        model.Undo(int(lines.size()));
+    }
+}
+
 TEST_F(Bodies, AreStretchedByWhatMoves)
 {
     struct Case {
