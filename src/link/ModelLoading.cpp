@@ -149,6 +149,8 @@ void NetworkConn::ClearModel(const Inbound& in)
     if (!id.empty() && id == temporary_model_id) {
         // The desktop sends the temporary model again that is already shown.
         Thread().RClearGeometry();
+        comes_anew = true;
+        model->geometry->broken_off = false;
         model_source->conn.Set(in.local_conn);
         return;
     }
@@ -203,6 +205,7 @@ void NetworkConn::CmdClearModel(const std::shared_ptr<LocalThreadConnection>& fr
     const auto filename = cloud_conn ? cloud_conn->TryGetRemoteFilename() : std::nullopt;
 
     model_is_updating = update_is_open = true;
+    comes_anew = false;
     KeepLinkAlive();
     // First, since ends of updates of the old model may still come while it is shut down.
     model_source = std::make_shared<ModelSource>();
@@ -269,7 +272,7 @@ void NetworkConn::StartUpdate(const QCommand& record)
 void NetworkConn::Flush(bool orient_anim_only)
 {
     Thread().RFlush(orient_anim_only);
-    update_is_open = false;
+    update_is_open = comes_anew = false;
 }
 
 void NetworkConn::TexturesComplete(const Inbound& in)
@@ -400,6 +403,8 @@ void NetworkConn::EndBrokenLoad()
 bool NetworkConn::EndUnfinishedModel()
 {
     bool cut_short = false;
+    if (comes_anew) // what is there is only a part now, and must not be saved as the whole
+        model->geometry->textures_complete = false;
     if (update_is_open) {
         cut_short = true;
         Flush(false);

@@ -227,6 +227,7 @@ private:
     std::shared_ptr<ModelSource> model_source;
     std::weak_ptr<Geometry> standalone_geometry; // begun by the local file that is being read
     bool update_is_open = false;                 // no flush has been queued for it yet
+    bool comes_anew = false;                     // a temporary model, until that flush
     std::optional<QCommand> _latest_selection_command;
     ActivityDetector activity_detector;
     MessageBoxes message_boxes;

@@ -121,6 +121,24 @@ TEST_F(Loading, ATemporaryModelSentAgainOverANewLinkCanBeUpdated)
     EXPECT_EQ(Root().geometry, geometry);
 }
 
+TEST_F(Loading, ATemporaryModelThatBreaksOffWhenSentAgainIsAPart)
+{
+    for (const char* cut : {"start_update", "modelcomplete"}) {
+        Peer first, second, third;
+        Connect(first);
+        ASSERT_TRUE(Load(first, Temporary(cut)));
+        Connect(second);
+        second.SendModel(Temporary(cut), cut);
+        second.Flush();
+        second.Close();
+        EXPECT_TRUE(FramesUntil([&] { return !Content().textures_complete; })) << cut;
+        EXPECT_FALSE(Content().WaitsForMore()) << cut;
+        Connect(third);
+        third.SendModel(Temporary(cut));
+        EXPECT_TRUE(FramesUntil([&] { return Content().textures_complete.load(); })) << cut;
+    }
+}
+
 TEST_F(Loading, ALocalModelIsNotRefilledByATemporaryOne)
 {
     Peer peer;
