@@ -74,10 +74,12 @@ TEST_F(TwoHandsHover, WhileGroupsOpenAndClose) // which moves the points of thei
 {
     HoverWhile([&](int frame) {
         const auto geometry = Root().geometry;
-        const auto& groups = geometry->topggeom->children;
-        if (frame % 10 == 0)
+        if (frame % 10 == 0) {
+            auto access = geometry->WaitReadAccess();
+            const auto& groups = geometry->topggeom->children;
             geometry->bkgnd_thread->RNativeOpenGroup(groups.at(size_t(frame / 10) % groups.size()));
-        else if (frame % 10 == 5)
+        } else if (frame % 10 == 5) {
             geometry->bkgnd_thread->RNativeCloseGroup(1);
+        }
     });
 }
