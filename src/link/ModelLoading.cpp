@@ -387,17 +387,14 @@ bool NetworkConn::EndWhatItsLinkBegan()
         return false; // the model came from elsewhere
     model_source->conn.Set(nullptr);
     const bool cut_short = EndUnfinishedModel();
-    AllowMovingAndTheToolbox(*model);
     CmdCancelWait(0); // nobody answers the edits that still blink
     return cut_short;
 }
 
 void NetworkConn::EndBrokenLoad()
 {
-    if (!model->geometry || standalone_geometry.lock() != model->geometry)
-        return;
-    EndUnfinishedModel();
-    AllowMovingAndTheToolbox(*model);
+    if (model->geometry && standalone_geometry.lock() == model->geometry)
+        EndUnfinishedModel();
 }
 
 bool NetworkConn::EndUnfinishedModel()
@@ -415,6 +412,7 @@ bool NetworkConn::EndUnfinishedModel()
         SceneLoader::Get<SplashScreen>()->CompleteReceivedAllCDefs(0);
         SceneLoader::Get<SplashScreen>()->CompleteReceivedAllTextures();
     }
+    AllowMovingAndTheToolbox(*model);
     return cut_short;
 }
 
