@@ -320,10 +320,10 @@ void MultiPlayerNetworking::AcceptMessage(const CCommand& command)
     } else if (cmd == "reload_hint") {
         ReloadHint();
     } else if (cmd == "close_link") {
-        if (SceneLoader::Get<NetworkConn>()->ShutdownConnOver(*this)) {
-            session_will_reload = false; // also when the channel closes right now
+        // After a "reload_hint" one is coming back already; else not even if the channel closes now.
+        if (SceneLoader::Get<NetworkConn>()->ShutdownConnOver(*this) &&
+            std::exchange(session_will_reload, false))
             CollabSession::SayThatItHasEnded("The host has ended it.");
-        }
     } else {
         Log::Warning("cloudsession message with unknown cmd '" + cmd + "'");
     }

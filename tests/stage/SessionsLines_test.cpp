@@ -115,6 +115,14 @@ TEST_F(SessionsLines, SayWhenTheHostEndsThem)
     anna.Look("ended", {0, 1.6, 0});
 }
 
+TEST_F(SessionsLines, SayNothingWhenOneComesBackByItself)
+{
+    anna.Tell({{"cmd", "reload_hint"}});
+    anna.Tell({{"cmd", "close_link"}});
+    ASSERT_TRUE(anna.Comes({{"text", {{"cmd", "multiedit"}}}}));
+    EXPECT_FALSE(anna.FindText("The session has ended"));
+}
+
 TEST_F(SessionsLines, LeaveNothingBehind)
 {
     auto leave = [&] {
