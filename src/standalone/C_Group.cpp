@@ -187,11 +187,12 @@ void C_Group::Explode(ContentEdit& cedit, int id)
         if (!face)
             continue;
         const std::vector<SymEdge> drawn_sides = face->EnumNonHiddenEdges();
-        if (TryTakeAlong(face, placement)) {
-            paint(face->mat1);
-            paint(face->mat2);
+        face = ContentEdit::Duplicate(*face);
+        paint(face->mat1); // before it goes, so that it takes the group's picture along as it lies
+        paint(face->mat2);
+        if (TryTakeAlong(face, placement))
             C_AddFace::InsertNewFace(cedit, face, nullptr);
-        } else
+        else
             for (const SymEdge& side : drawn_sides)
                 C_Pencil::AddEdgeOnly(cedit, placement.MultiplyPoint(side.v1),
                                       placement.MultiplyPoint(side.v2));

@@ -15,7 +15,8 @@ std::optional<Vector2d> C_Material::GetUVAtPoint(const FaceDefinition& fdef, boo
 {
     const auto& uv = back_side ? fdef.uv2 : fdef.uv1;
     const auto& material = fdef.GetSourceMaterial(!back_side);
-    if (!uv || !material || !(material->width_inches > 0) || !(material->height_inches > 0))
+    if (!uv || !material || !material->has_texture || !(material->width_inches > 0) ||
+        !(material->height_inches > 0))
         return std::nullopt;
     const engine::Vector3 p(pt);
     const engine::Vector3 at = (*uv)[0] + p.x * (*uv)[1] + p.y * (*uv)[2] + p.z * (*uv)[3];
@@ -40,7 +41,8 @@ void C_Material::Paint(ContentEdit& cedit, const std::string& matname)
             painted->mat1 = material;
         if (back)
             painted->mat2 = material;
-        if (back && material->has_texture && !painted->uv2) // legible, whatever the front shows
+        // Legible, whatever the front shows; a colour or the group may get a picture later.
+        if (!painted->uv2 && (back || material->has_texture))
             painted->uv2 = DefaultPosition(-engine::Vector3(painted->plane.normal));
         ContentEdit::FixUVForTexture(*painted);
         owner.RemoveFaceEdgeDefinition(face);

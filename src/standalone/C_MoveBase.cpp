@@ -30,6 +30,18 @@ std::vector<Vector3d> C_MoveBase::VertexMoves::Points() const
     return points;
 }
 
+// With the looks of the old face. Its pictures stay where they are as long as it stays in its
+// plane.
+static FaceRef Reshaped(const FaceDefinition& before, Loop loop, std::vector<Loop> holes,
+                        const AffineSpace::Plane& plane)
+{
+    const bool stays =
+        plane.SameAs(before.plane) && Vector3d::Dot(plane.normal, before.plane.normal) > 0;
+    return ContentEdit::NewFaceDefinition(std::move(loop), std::move(holes), plane, before.mat1,
+                                          before.mat2, stays ? before.uv1 : nullptr,
+                                          stays ? before.uv2 : nullptr);
+}
+
 // ── One face stays one ──
 
 FaceRef C_MoveBase::TryToMoveVerticesIntoValidNewFace(const FaceDefinition& fdef,
@@ -63,8 +75,7 @@ FaceRef C_MoveBase::TryToMoveVerticesIntoValidNewFace(const FaceDefinition& fdef
             return nullptr;
         holes.push_back(std::move(hole));
     }
-    return ContentEdit::NewFaceDefinition(moved->loop, std::move(holes), plane, fdef.mat1,
-                                          fdef.mat2);
+    return Reshaped(fdef, moved->loop, std::move(holes), plane);
 }
 
 // ── Folding ──
@@ -230,14 +241,9 @@ std::vector<FaceRef> C_MoveBase::Fold(const FaceDefinition& face_def,
     moved.AddTriangles(flat->triangulation);
 
     std::vector<FaceRef> faces;
-    for (const auto& piece : moved.Pieces()) {
-        const AffineSpace::Plane& plane = piece[0]->plane;
-        const bool in_old_plane = plane.SameAs(face_def.plane);
+    for (const auto& piece : moved.Pieces())
         for (auto& part : moved.Join(piece))
-            faces.push_back(ContentEdit::NewFaceDefinition(
-                part.loop, part.holes, plane, face_def.mat1, face_def.mat2,
-                in_old_plane ? face_def.uv1 : nullptr, in_old_plane ? face_def.uv2 : nullptr));
-    }
+            faces.push_back(Reshaped(face_def, part.loop, part.holes, piece[0]->plane));
     return faces;
 }
 

@@ -2,6 +2,7 @@
 
 #include "geometry/SourceMaterial.h"
 #include "link/EditRecords.h"
+#include "render/TextureProjection.h"
 #include "standalone/C_Notes.h"
 #include "standalone/ModelDump.h"
 #include "standalone/ModellingTest.h"
@@ -171,6 +172,25 @@ TEST_F(Groups, LeaveTheirPaintOnWhatHasNoneWhenTheyAreExploded)
     Run({explode});
     EXPECT_EQ(Faces().at(0)->mat1, red);
     EXPECT_EQ(Faces().at(0)->mat2, red);
+}
+
+TEST_F(Groups, LeaveTheirPictureWhereItLiesWhenTheyAreExploded)
+{
+    auto brick = std::make_shared<SourceMaterial>();
+    brick->name = "brick";
+    brick->has_texture = true;
+    model.materials.push_back(brick);
+    auto paint = NewRecord<KPaint>();
+    paint->matname = "brick";
+    auto explode = NewRecord<KExplode>();
+    Run({Face({{2, 0, 5}, {3, 0, 5}, {3, 0, 6}, {2, 0, 6}})});
+    Run({Pick(Faces().at(0)), Simple("edit_make_group")});
+    Run({PickGroup(Group()->group_id), paint});
+    explode->id = Group()->group_id;
+    Run({explode});
+    const FaceRef in_group = ContentEdit::Duplicate(*Faces().at(0));
+    in_group->uv1 = DefaultPosition(engine::Vector3(in_group->plane.normal));
+    EXPECT_THAT(Picture(*Faces().at(0), {}), Nearly(Picture(*in_group, {2, 0, 5})));
 }
 
 TEST_F(Groups, GoWithTheirComponent)

@@ -246,6 +246,49 @@ TEST_F(Painting, APictureInsideARoomIsLegibleWhateverTheWallShowsOutside)
     EXPECT_EQ(*wall.uv2, *DefaultPosition(-engine::Vector3(wall.plane.normal)));
 }
 
+// By the group, or once its colour has one.
+TEST_F(Painting, ARoomWithBricksOutsideMayGetItsPictureLater)
+{
+    Add("brick", "Brick");
+    model.materials.back()->has_texture = true;
+    Add("colour", "Colour");
+    Run({Face({{0, 0, 0}, {4, 0, 0}, {4, 3, 0}, {0, 3, 0}})});
+    auto outside = NewRecord<KPaint>(), inside = NewRecord<KPaint>();
+    outside->matname = "brick";
+    inside->matname = "colour";
+    auto expect_legible = [&] {
+        const FaceDefinition& wall = *Faces().at(0);
+        EXPECT_EQ(*PicturePosition(wall, false),
+                  *DefaultPosition(-engine::Vector3(wall.plane.normal)));
+    };
+    Run({Pick(Faces().at(0)), outside});
+    expect_legible();
+    model.Undo();
+    Run({Pick(Faces().at(0)), Simple("edit_was_from_back"), inside});
+    Run({Pick(Faces().at(0)), outside});
+    expect_legible();
+}
+
+TEST_F(Painting, APictureStaysWhereItIsWhenOneSideOfItsWallMoves)
+{
+    Add("photo", "Photo");
+    model.materials.back()->has_texture = true;
+    const Vector3d a{4, 0, 0}, b{4, 3, 0};
+    Run({Face({{0, 0, 0}, a, b, {0, 3, 0}})});
+    auto paint = NewRecord<KPaint>();
+    paint->matname = "photo";
+    auto fit = NewRecord<KSetUV>();
+    Run({Pick(Faces().at(0)), paint});
+    fit->id = Faces().at(0)->entity_id;
+    fit->front = 1;
+    fit->v_list = model.Points({{0, 0, 0}, a, {0, 3, 0}});
+    Run({fit});
+    const FaceUV fitted = *Faces().at(0)->uv1;
+    Run({Pick(SymEdge{a, b}), Move({1, 0, 0})});
+    EXPECT_NEAR(Areas().at(0), 15, 1e-9);
+    EXPECT_EQ(*Faces().at(0)->uv1, fitted);
+}
+
 TEST_F(Painting, ATextureLiesWhereItsPointsSay)
 {
     Add("brick", "Brick");
