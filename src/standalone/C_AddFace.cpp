@@ -1,5 +1,6 @@
 #include "standalone/C_AddFace.h"
 
+#include "geometry/SourceMaterial.h"
 #include "standalone/C_Pencil.h"
 #include "standalone/FaceFront.h"
 #include "standalone/FaceSite.h"
@@ -38,13 +39,22 @@ void C_AddFace::InsertFolded(ContentEdit& cedit, FaceDefinition& face)
     MoveVerticesOnFaceAndAdd(cedit, face, moves);
 }
 
+// The same edges divide the new face and what is there, so as many faces fill all of its place.
+static bool StaysAsItIs(const FaceSite& site, const FaceDefinition& new_fdef)
+{
+    const bool is_painted =
+        !new_fdef.mat1->is_default_material || !new_fdef.mat2->is_default_material;
+    return site.parts.size() == site.covered.size() && (site.parts.size() == 1 || !is_painted);
+}
+
 std::vector<FaceRef> C_AddFace::InsertNewFace(ContentEdit& cedit, const FaceRef& new_fdef,
                                               CSelection* csel1)
 {
     const FaceSite site(cedit, *new_fdef, csel1);
-    if (site.parts.size() == 1 && site.covered.size() == 1) { // it is there already
+    if (StaysAsItIs(site, *new_fdef)) {
         if (csel1)
-            csel1->Add(site.covered[0]);
+            for (const FaceRef& face : site.covered)
+                csel1->Add(face);
         return {};
     }
     for (const FaceRef& face : site.covered)

@@ -12,9 +12,10 @@ public:
     // A polygon without area becomes edges, one that isn't flat is folded. Leaves nothing selected.
     void UpdateGeometry(ContentEdit& cedit);
 
-    // Puts a ready face in. The face that has its place already stays, with its materials. What has
-    // its place afterwards, and its sides, are added to the selection, if there is one. Returns the
-    // new faces: more than one if edges inside divide it.
+    // Puts a ready face in. What has all of its place already stays, with its materials, unless
+    // that is several faces, and the new one is painted. What has its place afterwards, and its
+    // sides, are added to the selection, if there is one. Returns the new faces: more than one if
+    // edges inside divide it.
     static std::vector<FaceRef> InsertNewFace(ContentEdit& cedit, const FaceRef& new_fdef,
                                               CSelection* csel1);
 

@@ -3,6 +3,7 @@
 #include "standalone/C_AddFace.h"
 #include "standalone/C_Erase.h"
 #include "standalone/C_Pencil.h"
+#include "standalone/FaceFront.h"
 #include "standalone/FaceSite.h"
 #include "standalone/PlaneDrawing.h"
 
@@ -17,8 +18,8 @@ void C_PushPull::UpdateGeometry(ContentEdit& cedit) const
     if (!face)
         return;
     FaceRef moved = face;
-    const Matrix4x4d way = Matrix4x4d::GetTranslationMatrix(face->plane.normal * distance);
-    if (!ContentEdit::TryDuplicateIfNotCollapse(moved, way))
+    const Matrix4x4d shift = Matrix4x4d::GetTranslationMatrix(Way(*face));
+    if (!ContentEdit::TryDuplicateIfNotCollapse(moved, shift))
         return;
     copy ? Copy(cedit, face, moved) : Move(cedit, face, moved);
 }
@@ -36,28 +37,26 @@ static FaceRef WallOn(const SymEdge& edge, const Vector3d& way)
         AffineSpace::Plane::FromPointAndNormal(edge.v1, normal));
 }
 
-static bool HangsOnOthers(const ContentEdit& cedit, const FaceDefinition& face)
+// The moved face, and the walls from its old place to the new one. They look out of a body that is
+// pulled, and into the gap in one that is pushed; `turned`: the other way.
+static std::vector<FaceRef> NewSides(const FaceDefinition& face, const FaceRef& moved,
+                                     const Vector3d& way, bool turned)
 {
-    const std::vector<SymEdge> edges = face.EnumEdges();
-    return std::ranges::any_of(edges, [&](const SymEdge& edge) {
-        return cedit.bvh_vertex_tree()
-                   .GetFedefsAroundEdge<FaceDefinition>(edge.v1, edge.v2)
-                   .size() > 1;
-    });
+    std::vector<FaceRef> sides{turned ? ContentEdit::Reverse(*moved) : moved};
+    for (const SymEdge& edge : face.EnumEdges())
+        if (auto wall = WallOn(turned ? edge.Reverse() : edge, way))
+            sides.push_back(wall);
+    return sides;
 }
 
 void C_PushPull::Copy(ContentEdit& cedit, const FaceRef& face, const FaceRef& moved) const
 {
-    // By itself it becomes the floor of a body, which looks outwards as others do.
-    const bool is_floor = distance > 0 && !HangsOnOthers(cedit, *face);
-    if (is_floor) {
-        cedit.RemoveFaceEdgeDefinition(face);
-        cedit.AddFaceEdgeDefinition(ContentEdit::Reverse(*face));
-    }
-    C_AddFace::InsertNewFace(cedit, is_floor ? moved : ContentEdit::Reverse(*moved), nullptr);
-    for (const SymEdge& edge : face->EnumEdges())
-        if (auto wall = WallOn(is_floor ? edge : edge.Reverse(), face->plane.normal * distance))
-            C_AddFace::InsertNewFace(cedit, wall, nullptr);
+    FaceRef last;
+    for (const FaceRef& side : NewSides(*face, moved, Way(*face), distance < 0))
+        for (const FaceRef& part : C_AddFace::InsertNewFace(cedit, side, nullptr))
+            last = part;
+    if (last)
+        TurnOutwards(cedit, last); // with it the face that stays
 }
 
 // ── Without copy ──
@@ -95,10 +94,12 @@ private:
 
 } // namespace
 
-static void AddOrCancel(ContentEdit& cedit, const FaceRef& new_fdef)
+// Returns the parts that aren't added, since a face has their place that looks the other way.
+static std::vector<FaceRef> AddUnlessOpposite(ContentEdit& cedit, const FaceRef& new_fdef)
 {
     const Vector3d& normal = new_fdef->plane.normal;
     const FaceSite site(cedit, *new_fdef);
+    std::vector<FaceRef> opposite;
     for (const FaceRef& part : site.parts) {
         const auto inside = PointInside(normal, LoopsOf(*part));
         const auto covered =
@@ -108,7 +109,30 @@ static void AddOrCancel(ContentEdit& cedit, const FaceRef& new_fdef)
         if (covered == site.covered.end())
             C_Pencil::AddFaceDefinitionRemovingAdjacentEdges(cedit, part);
         else if (Vector3d::Dot((*covered)->plane.normal, normal) < 0)
-            cedit.RemoveFaceEdgeDefinition(*covered);
+            opposite.push_back(part);
+    }
+    return opposite;
+}
+
+// Whether a face at the gap in a body is the wall of a neighbour, too. A room opens where one comes
+// straight upon it: so doors are made.
+static bool BoundsANeighbour(const ContentEdit& cedit, const FaceRef& face, const Vector3d& way)
+{
+    const Space space = SpaceBefore(cedit.bvh_vertex_tree(), face);
+    const bool is_ahead = std::abs(Vector3d::Dot(face->plane.normal, way)) > way.magnitude() / 2;
+    return space == Space::Body || (space == Space::Room && !is_ahead);
+}
+
+// A new side would have the place of the part, from which the face there looks away.
+void C_PushPull::Cancel(ContentEdit& cedit, const FaceRef& part, const Vector3d& way) const
+{
+    for (const FaceRef& face : FaceSite(cedit, *part).covered) {
+        if (distance > 0 && IsGround(cedit.bvh_vertex_tree(), face))
+            continue;
+        const bool turns = distance < 0 && BoundsANeighbour(cedit, face, way);
+        cedit.RemoveFaceEdgeDefinition(face);
+        if (turns) // one sees it from the gap now
+            cedit.AddFaceEdgeDefinition(ContentEdit::Reverse(*face));
     }
 }
 
@@ -125,18 +149,20 @@ static bool HasWallToExtend(const ContentEdit& cedit, const SymEdge& edge, const
 
 void C_PushPull::Move(ContentEdit& cedit, const FaceRef& face, const FaceRef& moved) const
 {
-    const Vector3d way = face->plane.normal * distance;
+    const Vector3d way = Way(*face);
     FacelessEdges faceless(cedit);
     cedit.RemoveFaceEdgeDefinition(face);
-    std::vector<SymEdge> edges = face->EnumEdges(), extended;
-    for (const SymEdge& edge : edges)
+    std::vector<SymEdge> extended;
+    for (const SymEdge& edge : face->EnumEdges())
         if (HasWallToExtend(cedit, edge, way))
             extended.push_back(edge);
 
-    AddOrCancel(cedit, moved);
-    for (const SymEdge& edge : edges)
-        if (auto wall = WallOn(edge, way))
-            AddOrCancel(cedit, wall);
+    std::vector<FaceRef> opposite;
+    for (const FaceRef& side : NewSides(*face, moved, way, false))
+        for (FaceRef& part : AddUnlessOpposite(cedit, side))
+            opposite.push_back(std::move(part));
+    for (const FaceRef& part : opposite) // now that the new sides have closed what they close
+        Cancel(cedit, part, way);
 
     for (const SymEdge& edge : extended) {
         const auto around =

@@ -1,7 +1,8 @@
 #pragma once
 // Moves a face along its normal and builds walls behind it. What the moved face or a wall covers
 // there, looking the other way, is inside the body now: both go. So walls become shorter when a
-// face is pushed down, and a face that is pushed through to the other side leaves an opening.
+// face is pushed down, and a face that is pushed through to the other side leaves an opening. What
+// stays is the ground below a body that grows, and the wall of a neighbour beside one that shrinks.
 
 #include "standalone/C_Base.h"
 
@@ -16,6 +17,8 @@ public:
     void UpdateGeometry(ContentEdit& cedit) const;
 
 private:
+    Vector3d Way(const FaceDefinition& face) const { return face.plane.normal * distance; }
     void Move(ContentEdit& cedit, const FaceRef& face, const FaceRef& moved) const;
     void Copy(ContentEdit& cedit, const FaceRef& face, const FaceRef& moved) const;
+    void Cancel(ContentEdit& cedit, const FaceRef& part, const Vector3d& way) const;
 };

@@ -207,10 +207,30 @@ public:
         }
         return true;
     }
-    double Room() const // m³ of the body that one is inside of; infinite: of none
+    bool ShowsMostlyBacks() const
     {
-        const double room = IsWhole() ? -Volume() : 0;
-        return room > 0 ? room : INFINITY;
+        double backs = 0; // m²
+        for (const FaceSide& side : sides)
+            side.face->definition->ForEachLoop([&](const FaceDefinition::Loop& loop) {
+                const double area = ContentEdit::SignedArea(*side.face->definition, loop);
+                backs += side.front ? -area : area;
+            });
+        return backs > 0;
+    }
+    // How far the body reaches that one is inside of, in metres; infinite: of none.
+    double Room() const
+    {
+        if (!IsWhole() || Volume() >= 0)
+            return INFINITY;
+        const BBox limits = Limits();
+        return glm::distance(limits.min, limits.max);
+    }
+    BBox Limits() const
+    {
+        BBoxBuilder all;
+        for (const FaceSide& side : sides)
+            all.Add(side.face->definition->GetBBox());
+        return all.GetBBox();
     }
 
 private:
@@ -251,17 +271,46 @@ bool ShowsItsBack(const VertexBVH& tree, const FaceDefinition& new_face)
     const double rise = new_face.plane.normal.y;
     if (neighbours.all != 0 && neighbours.MeetItAllAround())
         return neighbours.all < 0;
+    if (std::abs(rise) > LEVEL)
+        return rise < 0;
     if (neighbours.in_its_plane != 0)
         return neighbours.in_its_plane < 0;
-    if (std::abs(rise) < LEVEL && neighbours.round_corners != 0)
+    if (neighbours.round_corners != 0)
         return neighbours.round_corners < 0;
     return rise < -POINT_EPSILON; // a wall alone stays as it was drawn
+}
+
+static constexpr int OF_A_ROOM = 1000; // one with more edges counts as outside
+
+Space SpaceBefore(const VertexBVH& tree, const FaceRef& definition)
+{
+    Surroundings surroundings(tree);
+    Face& face = surroundings.Read(definition);
+    View before(surroundings, {&face, true});
+    int edges = 0;
+    while (edges < OF_A_ROOM && !face.seen_in[false] && before.GoOn())
+        edges++;
+    if (face.seen_in[false] || before.Room() == INFINITY)
+        return Space::Open;
+    return before.ShowsMostlyBacks() ? Space::Body : Space::Room;
+}
+
+bool IsGround(const VertexBVH& tree, const FaceRef& definition)
+{
+    constexpr float NEAR = 0.001f; // metres
+
+    if (definition->plane.normal.y < LEVEL)
+        return false;
+    Surroundings surroundings(tree);
+    View below(surroundings, {&surroundings.Read(definition), false});
+    for (int edges = 0; edges < OF_A_ROOM && below.GoOn(); edges++) {
+    }
+    return below.Limits().min.y > definition->GetBBox().min.y - NEAR;
 }
 
 void TurnOutwards(ContentEdit& cedit, const FaceRef& new_face)
 {
     constexpr int MOST_EDGES = 50000; // then it closes nothing, or more than hands have drawn
-    constexpr int OF_A_ROOM = 1000;   // one with more edges counts as outside
 
     Surroundings surroundings(cedit.bvh_vertex_tree());
     Face& face = surroundings.Read(new_face);
@@ -279,8 +328,10 @@ void TurnOutwards(ContentEdit& cedit, const FaceRef& new_face)
     const double last_room = last->Room();
     if (std::min(first_room, last_room) == INFINITY)
         return;
-    // Of two rooms the smaller one is the body: a cupboard that stands in the other.
-    const View& inside = first_room < last_room ? *first : *last;
+    // Of two rooms the smaller one is the body: a cupboard that stands in the other. Where bodies
+    // poke into each other, one of the two may hold the outside of some, and its volume tells
+    // nothing; but it reaches at least as far as they do.
+    const View& inside = last_room < first_room ? *last : *first;
 
     // As far as it hangs together with the new face. The floor in a larger ground doesn't, nor does
     // a wall of the house on which the body stands.
@@ -294,8 +345,8 @@ void TurnOutwards(ContentEdit& cedit, const FaceRef& new_face)
                 shown.push_back(next);
         }
     }
-    const bool divides_a_room = std::max(first_room, last_room) < INFINITY;
-    if (divides_a_room && std::ranges::all_of(shown, [&](const FaceSide& side) {
+    const bool may_divide_a_room = more == 0 || std::max(first_room, last_room) < INFINITY;
+    if (may_divide_a_room && std::ranges::all_of(shown, [&](const FaceSide& side) {
             return IsParallel(side.face->definition->plane.normal, new_face->plane.normal);
         }))
         return; // a floor or a wall, which stays as it is

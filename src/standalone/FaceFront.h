@@ -3,8 +3,8 @@
 // What comes first here counts:
 //
 //     others meet it all around    as most of them
-//     one lies in its plane        as that one
 //     it is a floor                up
+//     one lies in its plane        as that one
 //     it is a wall or a slope      as those round its corners, and away from the floor on whose
 //                                  border it stands
 //     otherwise                    up, or as it was drawn if it is upright
@@ -16,5 +16,16 @@
 
 // The face needn't be in the index yet.
 bool ShowsItsBack(const VertexBVH& tree, const FaceDefinition& new_face);
+
+// What lies before a face, to where it looks.
+enum class Space {
+    Open, // outside, or there is a way round the face
+    Room, // closed; one sees mostly fronts
+    Body, // closed; one sees mostly backs, as in a thick wall, or a house that nobody has furnished
+};
+Space SpaceBefore(const VertexBVH& tree, const FaceRef& face);
+// Level, and from below one sees nothing that is lower, unlike below a roof.
+bool IsGround(const VertexBVH& tree, const FaceRef& face);
+
 // If the face closes a body, turns what this one shows outside, but nothing of its neighbours.
 void TurnOutwards(ContentEdit& cedit, const FaceRef& new_face);

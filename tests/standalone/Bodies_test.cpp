@@ -3,6 +3,7 @@
 #include <random>
 
 #include "link/EditRecords.h"
+#include "standalone/C_AddFace.h"
 #include "standalone/ModellingTest.h"
 #include "wire/LogLines.h"
 
@@ -74,7 +75,7 @@ TEST_F(Bodies, GrowOnAFaceThatStays)
 {
     Run({PushPull(Top(), 1, true)});
     EXPECT_THAT(Faces(), SizeIs(11));
-    EXPECT_EQ(FaceAt({3, 3, 3})->plane.normal, Vector3d::down); // inwards, like the old top
+    EXPECT_EQ(FaceAt({3, 3, 3})->plane.normal, Vector3d::up);
 }
 
 TEST_F(ModellingTest, ABodyMadeOfOneFaceLooksOutwards)
@@ -85,6 +86,72 @@ TEST_F(ModellingTest, ABodyMadeOfOneFaceLooksOutwards)
         EXPECT_NEAR(Volume(), 2, 1e-9);
         model.Undo();
     }
+}
+
+TEST_F(ModellingTest, WallsThatArePulledOutOfAFloorPlanLookOutwards)
+{
+    DrawSquare(0, 4);
+    DrawSquare(1, 3); // a room, whose floor stays
+    Run({PushPull(FaceAt({0.5, 0, 2}), 2, true)});
+    EXPECT_NEAR(Volume(), 24, 1e-9);
+}
+
+TEST_F(ModellingTest, WallsThatArePulledUpToACeilingLookOutwards)
+{
+    for (double height : {1, 3})
+        DrawLoop({{0, height, 0}, {4, height, 0}, {4, height, 4}, {0, height, 4}});
+    Run({PushPull(FaceAt({2, 1, 2}), 2, true)});
+    EXPECT_NEAR(Volume(), 32, 1e-9);
+}
+
+TEST_F(ModellingTest, WallsOnAFloorLookOutwardsBeforeTheyHaveARoof)
+{
+    const Vector3d a{0, 0, 0}, b{4, 0, 0}, c{4, 0, 4}, d{0, 0, 4}, up{0, 2, 0};
+    std::mt19937 random(1);
+    for (int i = 0; i < 20; i++) {
+        DrawSquare(0, 4);
+        for (const SymEdge& line : {SymEdge{a, a + up},
+                                    {b, b + up},
+                                    {c, c + up},
+                                    {d, d + up},
+                                    {a + up, b + up},
+                                    {b + up, c + up},
+                                    {c + up, d + up}})
+            model.Run({random() % 2 ? Line(line.v1, line.v2) : Line(line.v2, line.v1)});
+        EXPECT_EQ(FaceAt({2, 1, 0})->plane.normal, Vector3d::back);
+        EXPECT_EQ(FaceAt({4, 1, 2})->plane.normal, Vector3d::right);
+        EXPECT_EQ(FaceAt({2, 1, 4})->plane.normal, Vector3d::forward);
+        model.Undo(11);
+    }
+}
+
+// The one in the middle was pulled up last: inside it, most of its sides show their fronts.
+TEST_F(ModellingTest, TheWallToTheNeighbourStaysWhenOneHouseGetsLower)
+{
+    DrawSquare(-9, 19);
+    for (double x : {0, 4, 8})
+        DrawLoop({{x, 0, 0}, {x + 4, 0, 0}, {x + 4, 0, 6}, {x, 0, 6}});
+    for (double x : {2, 10, 6})
+        Run({PushPull(FaceAt({x, 0, 2}), 3, true)});
+    for (auto [house, wall, front] : {std::tuple{2, 4, Vector3d::left},
+                                      {6, 4, Vector3d::right},
+                                      {6, 8, Vector3d::left},
+                                      {10, 8, Vector3d::right}}) {
+        Run({PushPull(FaceAt({double(house), 3, 2}), -1)});
+        EXPECT_EQ(FaceAt({double(wall), 2.5, 2})->plane.normal, front);
+        model.Undo();
+    }
+}
+
+TEST_F(ModellingTest, AWindowOpensIntoAClosedRoom)
+{
+    DrawSquare(0, 4);
+    DrawSquare(1, 3);
+    Run({PushPull(FaceAt({0.5, 0, 2}), 2, true)});
+    Run({Face({{1, 2, 1}, {3, 2, 1}, {3, 2, 3}, {1, 2, 3}})});
+    Run({Face({{0, 0.5, 1.5}, {0, 1.5, 1.5}, {0, 1.5, 2.5}, {0, 0.5, 2.5}})});
+    Run({PushPull(FaceAt({0, 1, 2}), -1)});
+    EXPECT_THROW(FaceAt({1, 1, 2}), std::runtime_error);
 }
 
 // In whatever order its lines are drawn, and whichever way each.
@@ -128,12 +195,89 @@ TEST_F(ModellingTest, ABodyOnAnotherOneTurnsOnlyItself)
         EXPECT_GT(Vector3d::Dot(FaceAt(place)->plane.normal, front), 0) << place.ToString();
 }
 
+// A tower that stands on a low house, and pokes into a high one: where their walls cross, nothing
+// cuts them.
+TEST_F(ModellingTest, ABodyThatPokesIntoAnotherOneTurnsOnlyItself)
+{
+    auto box = [&](const Vector3d& low, const Vector3d& high) { // as its tool draws it
+        RecordList sides;
+        for (auto side : {std::array{0, 2, 3, 1},
+                          {4, 5, 7, 6},
+                          {0, 1, 5, 4},
+                          {1, 3, 7, 5},
+                          {3, 2, 6, 7},
+                          {2, 0, 4, 6}}) {
+            std::vector<Vector3d> corners;
+            for (int i : side)
+                corners.push_back(
+                    {(i & 1 ? low : high).x, (i & 2 ? high : low).y, (i & 4 ? high : low).z});
+            sides.push_back(Face(corners));
+        }
+        Run(sides);
+    };
+    box({2, 0, 1}, {5, 2, 2.5});
+    box({3, 0, 3}, {6, 1, 5});
+    box({3, 1, 1}, {4, 4, 4});
+    for (auto [place, front] : {std::pair{Vector3d{5, 1, 4}, Vector3d::up},
+                                {{2.5, 2, 2}, Vector3d::up},
+                                {{3.5, 4, 2}, Vector3d::up}})
+        EXPECT_EQ(FaceAt(place)->plane.normal, front) << place.ToString();
+}
+
 TEST_F(Bodies, LookOutwardsStillWhenAFloorDividesThem)
 {
     DrawLoop({{0, 1, 0}, {4, 1, 0}, {4, 1, 4}, {0, 1, 4}});
     EXPECT_EQ(FaceAt({2, 1, 2})->plane.normal, Vector3d::up);
     Run({Pick(FaceAt({2, 1, 2})), Simple("edit_delete")});
     EXPECT_NEAR(Volume(), 32, 1e-9);
+}
+
+TEST_F(Bodies, KeepAFloorUpHoweverMuchIsBelowIt)
+{
+    Change([](ContentEdit& cedit) { // windows
+        for (int i = 0; i < 140; i++) {
+            const double x = 0.1 + 0.19 * (i % 20), y = 0.1 + 0.12 * (i / 20);
+            const std::vector<Vector3d> corners{
+                {x, y, 0}, {x, y + 0.1, 0}, {x + 0.1, y + 0.1, 0}, {x + 0.1, y, 0}};
+            C_AddFace::InsertNewFace(
+                cedit, ContentEdit::TryCreateFaceDefinition(FaceDefinition::Loop(corners), {}),
+                nullptr);
+        }
+    });
+    DrawLoop({{0, 1, 0}, {4, 1, 0}, {4, 1, 4}, {0, 1, 4}});
+    EXPECT_EQ(FaceAt({2, 1, 2})->plane.normal, Vector3d::up);
+}
+
+TEST_F(Bodies, KeepTheirRoofWhereSomethingIsPutOnItsHalves)
+{
+    Run({Line({2, 2, 0}, {2, 2, 4})});
+    Run({Face({{1, 2, 1}, {1, 2, 3}, {3, 2, 3}, {3, 2, 1}})}); // looks down
+    EXPECT_EQ(FaceAt({1.5, 2, 2})->plane.normal, Vector3d::up);
+}
+
+TEST_F(Bodies, StandOnALawnThatLooksUp)
+{
+    DrawSquare(-5, 9);
+    EXPECT_EQ(FaceAt({-2, 0, -2})->plane.normal, Vector3d::up);
+}
+
+TEST_F(Bodies, LeaveTheGroundWholeWhenTheyGetWider)
+{
+    DrawSquare(-5, 9);
+    Run({PushPull(FaceAt({4, 1, 2}), 2)});
+    EXPECT_EQ(FaceAt({5, 0, 2})->plane.normal, Vector3d::up);
+}
+
+TEST_F(Bodies, StayTurnedInwardsWhateverIsPutOnTheirFloor)
+{
+    RecordList reverse;
+    for (auto& face : Faces())
+        reverse.push_back(Pick(face));
+    reverse.push_back(Simple("edit_reverse"));
+    Run(reverse);
+    Run({Line({2, 0, 0}, {2, 0, 4})});
+    Run({Face({{1, 0, 1}, {3, 0, 1}, {3, 0, 3}, {1, 0, 3}})}); // on both halves
+    EXPECT_EQ(Top()->plane.normal, Vector3d::down);
 }
 
 // A cupboard at the wall, also when it begins with a side that was drawn the other way round.
