@@ -320,7 +320,7 @@ void MultiPlayerNetworking::AcceptMessage(const CCommand& command)
     } else if (cmd == "reload_hint") {
         ReloadHint();
     } else if (cmd == "close_link") {
-        // After a "reload_hint" one is coming back already; else not even if the channel closes now.
+        // After a "reload_hint" one is coming back; else not even if the channel closes now.
         if (SceneLoader::Get<NetworkConn>()->ShutdownConnOver(*this) &&
             std::exchange(session_will_reload, false))
             CollabSession::SayThatItHasEnded("The host has ended it.");
