@@ -79,10 +79,15 @@ void DefinitionWriter::WriteFace(const FaceDefinition& face)
     payload.push_back(Stored(face.mat1.get()).index);
     payload.push_back(Stored(face.mat2.get()).index);
     int kind = QEntity::T_FACE;
-    // An export takes them from the file, so a picture has one even if nobody has laid it.
-    auto position = [&](bool on_front) {
+    // An export takes them from the file, so a picture has one even if nobody has laid it. Then the
+    // back has, too, or it would follow the front from now on.
+    auto shows_picture = [&](bool on_front) {
         const auto& material = face.GetSourceMaterial(on_front);
-        if (material && material->has_texture)
+        return material && material->has_texture;
+    };
+    const bool lays_front = shows_picture(true) && !face.uv1;
+    auto position = [&](bool on_front) {
+        if (lays_front || shows_picture(on_front))
             return PicturePosition(face, on_front);
         return on_front ? face.uv1 : face.uv2;
     };

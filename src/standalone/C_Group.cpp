@@ -188,7 +188,7 @@ void C_Group::Explode(ContentEdit& cedit, int id)
             continue;
         const std::vector<SymEdge> drawn_sides = face->EnumNonHiddenEdges();
         face = ContentEdit::Duplicate(*face);
-        paint(face->mat1); // before it goes, so that it takes the group's picture along as it lies
+        paint(face->mat1); // before it is moved, which keeps the picture that shows: the group's
         paint(face->mat2);
         if (TryTakeAlong(face, placement))
             C_AddFace::InsertNewFace(cedit, face, nullptr);

@@ -41,8 +41,7 @@ void C_Material::Paint(ContentEdit& cedit, const std::string& matname)
             painted->mat1 = material;
         if (back)
             painted->mat2 = material;
-        // Legible, whatever the front shows; a colour or the group may get a picture later.
-        if (!painted->uv2 && (back || material->has_texture))
+        if (back && painted->uv1 && !painted->uv2) // legible, whatever the front shows
             painted->uv2 = DefaultPosition(-engine::Vector3(painted->plane.normal));
         ContentEdit::FixUVForTexture(*painted);
         owner.RemoveFaceEdgeDefinition(face);

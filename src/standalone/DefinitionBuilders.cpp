@@ -29,12 +29,12 @@ FaceRef ContentEdit::NewFaceDefinition(Loop loop, std::vector<Loop> holes,
 
 void ContentEdit::FixUVForTexture(FaceDefinition& fdef)
 {
-    auto is_missing = [](const auto& material, const auto& uv) {
-        return material && material->has_texture && !uv;
-    };
-    if (is_missing(fdef.mat2, fdef.uv2)) // first, since it may follow the front
+    auto shows_picture = [](const auto& material) { return material && material->has_texture; };
+    const bool lays_front = shows_picture(fdef.mat1) && !fdef.uv1;
+    // The back first, even if its picture comes later: it would follow the front from now on.
+    if (!fdef.uv2 && (lays_front || shows_picture(fdef.mat2)))
         fdef.uv2 = PicturePosition(fdef, false);
-    if (is_missing(fdef.mat1, fdef.uv1))
+    if (lays_front)
         fdef.uv1 = PicturePosition(fdef, true);
 }
 
@@ -290,6 +290,8 @@ static Loop WithNormalsTurned(const Loop& loop)
 FaceRef ContentEdit::Reverse(const FaceDefinition& fdef)
 {
     const FaceRef copy = Duplicate(fdef); // with its pictures as they lie now
+    if (copy->uv2 && !copy->uv1)          // as the back it would follow the other side
+        copy->uv1 = PicturePosition(*copy, true);
     copy->TransformFaceEdge(Matrix4x4d::identity, Matrix4x4d::identity, true);
     copy->loop = WithNormalsTurned(copy->loop);
     for (auto& hole : copy->holes)

@@ -244,6 +244,27 @@ TEST(DefinitionWriterTest, AnEdgeThatOneOfItsFacesShowsStaysVisible)
     EXPECT_EQ(shown, 3);
 }
 
+// Its colour got a picture after it was painted. The back would follow it once the file is opened.
+TEST(DefinitionWriterTest, AFrontThatNobodyHasLaidIsStoredWithItsBack)
+{
+    auto photo = std::make_shared<SourceMaterial>();
+    photo->has_texture = true;
+    ComponentDefinition cdef;
+    cdef.face_edge_definitions = FaceEdgeList{std::make_shared<FaceDefinition>(
+        1, FaceDefinition::Loop(std::vector<Vector3d>{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}),
+        std::vector<FaceDefinition::Loop>(), AffineSpace::Plane(Vector3d::back, 0), photo,
+        std::make_shared<SourceMaterial>())};
+    DefinitionWriter writer({});
+    writer.Write(cdef);
+    QEntity entity(
+        {reinterpret_cast<const uint8_t*>(writer.payload.data()), 8 * writer.payload.size()});
+    size_t at = 0;
+    while (entity.ParseNext(at) != QEntity::T_FACE) {
+    }
+    EXPECT_TRUE(entity.flags & QEntity::FL_FACE_UV1);
+    EXPECT_TRUE(entity.flags & QEntity::FL_FACE_UV2);
+}
+
 TEST_F(ModelFileTest, AProcessThatDiesAtAWriteLosesNothing)
 {
     GTEST_FLAG_SET(death_test_style, "threadsafe"); // each one runs this test from its beginning

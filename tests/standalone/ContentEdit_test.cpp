@@ -450,7 +450,7 @@ TEST_F(ContentEditTest, LaysTexturesAlongAndLetsThemStretchWithTheFace)
     brick->width_inches = brick->height_inches = 10;
     auto face = ContentEdit::NewFaceDefinition(Square(0, 0), {}, {{0, -1, 0}, 0}, brick);
     ASSERT_TRUE(face->uv1);
-    EXPECT_FALSE(face->uv2);
+    EXPECT_NE(*face->uv2, *face->uv1); // which would be mirrored there
     auto coordinates = [](const FaceDefinition& fdef, const Vector3d& p) {
         auto& uv = *fdef.uv1;
         return uv[0] + float(p.x) * uv[1] + float(p.y) * uv[2] + float(p.z) * uv[3];

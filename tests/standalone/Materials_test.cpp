@@ -264,8 +264,16 @@ TEST_F(Painting, ARoomWithBricksOutsideMayGetItsPictureLater)
     Run({Pick(Faces().at(0)), outside});
     expect_legible();
     model.Undo();
+    for (auto& paint : {outside, inside}) {
+        Run({Pick(Faces().at(0)), Simple("edit_was_from_back"), paint});
+        Run({Pick(Faces().at(0)), Simple("edit_reverse")});
+        expect_legible();
+        model.Undo(2);
+    }
     Run({Pick(Faces().at(0)), Simple("edit_was_from_back"), inside});
     Run({Pick(Faces().at(0)), outside});
+    expect_legible();
+    Run({Pick(SymEdge{{4, 0, 0}, {4, 3, 0}}), Move({0, 0, 1})}); // into another plane
     expect_legible();
 }
 
