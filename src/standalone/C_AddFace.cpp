@@ -1,6 +1,6 @@
 #include "standalone/C_AddFace.h"
 
-#include "geometry/SourceMaterial.h"
+#include "standalone/C_Material.h"
 #include "standalone/C_Pencil.h"
 #include "standalone/FaceFront.h"
 #include "standalone/FaceSite.h"
@@ -39,19 +39,13 @@ void C_AddFace::InsertFolded(ContentEdit& cedit, FaceDefinition& face)
     MoveVerticesOnFaceAndAdd(cedit, face, moves);
 }
 
-// The same edges divide the new face and what is there, so as many faces fill all of its place.
-static bool StaysAsItIs(const FaceSite& site, const FaceDefinition& new_fdef)
-{
-    const bool is_painted =
-        !new_fdef.mat1->is_default_material || !new_fdef.mat2->is_default_material;
-    return site.parts.size() == site.covered.size() && (site.parts.size() == 1 || !is_painted);
-}
-
 std::vector<FaceRef> C_AddFace::InsertNewFace(ContentEdit& cedit, const FaceRef& new_fdef,
                                               CSelection* csel1)
 {
     const FaceSite site(cedit, *new_fdef, csel1);
-    if (StaysAsItIs(site, *new_fdef)) {
+    // The same edges divide the new face and what is there, so as many faces fill all of its place.
+    if (site.parts.size() == site.covered.size() &&
+        (site.parts.size() == 1 || !C_Material::IsPainted(*new_fdef))) {
         if (csel1)
             for (const FaceRef& face : site.covered)
                 csel1->Add(face);

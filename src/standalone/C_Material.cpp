@@ -25,6 +25,11 @@ std::optional<Vector2d> C_Material::GetUVAtPoint(const FaceDefinition& fdef, boo
                     at.y / material->height_inches / divisor);
 }
 
+bool C_Material::IsPainted(const FaceDefinition& fdef)
+{
+    return !fdef.mat1->is_default_material || !fdef.mat2->is_default_material;
+}
+
 void C_Material::Paint(ContentEdit& cedit, const std::string& matname)
 {
     using ESide = CSelection::ESide;

@@ -14,6 +14,7 @@ struct C_Material {
     static std::optional<Vector2d> GetUVAtPoint(const FaceDefinition& fdef, bool back_side,
                                                 const Vector3d& pt);
 
+    static bool IsPainted(const FaceDefinition& fdef); // on any side
     // The picked sides of faces, and groups. The default material for a name that isn't there.
     static void Paint(ContentEdit& cedit, const std::string& matname);
 

@@ -1,11 +1,19 @@
 #include "standalone/C_PushPull.h"
 
+#include <unordered_set>
+
 #include "standalone/C_AddFace.h"
 #include "standalone/C_Erase.h"
+#include "standalone/C_Material.h"
 #include "standalone/C_Pencil.h"
 #include "standalone/FaceFront.h"
 #include "standalone/FaceSite.h"
 #include "standalone/PlaneDrawing.h"
+
+static std::vector<FaceRef> FacesAt(const ContentEdit& cedit, const SymEdge& edge)
+{
+    return cedit.bvh_vertex_tree().GetFedefsAroundEdge<FaceDefinition>(edge.v1, edge.v2);
+}
 
 FaceRef C_PushPull::TryGetFace(const ContentEdit& cedit) const
 {
@@ -51,12 +59,22 @@ static std::vector<FaceRef> NewSides(const FaceDefinition& face, const FaceRef& 
 
 void C_PushPull::Copy(ContentEdit& cedit, const FaceRef& face, const FaceRef& moved) const
 {
-    FaceRef last;
+    std::unordered_set<FaceRef> parts;
+    FaceRef seen;
     for (const FaceRef& side : NewSides(*face, moved, Way(*face), distance < 0))
         for (const FaceRef& part : C_AddFace::InsertNewFace(cedit, side, nullptr))
-            last = part;
-    if (last)
-        TurnOutwards(cedit, last); // with it the face that stays
+            parts.insert(seen = part);
+    if (!seen)
+        return;
+    // A neighbour may hide the last one. What meets a wall alone can be seen from outside.
+    const bool is_wall = std::abs(face->plane.normal.y) < LEVEL;
+    for (const SymEdge& edge : face->EnumEdges()) {
+        const auto around = FacesAt(cedit, edge);
+        for (const FaceRef& part : around)
+            if (is_wall && around.size() == 2 && parts.contains(part))
+                seen = part;
+    }
+    TurnOutwards(cedit, seen); // with it the face that stays
 }
 
 // ── Without copy ──
@@ -94,7 +112,8 @@ private:
 
 } // namespace
 
-// Returns the parts that aren't added, since a face has their place that looks the other way.
+// Returns the parts that aren't added, since a face has their place that looks the other way. Where
+// one looks the same way, nothing happens.
 static std::vector<FaceRef> AddUnlessOpposite(ContentEdit& cedit, const FaceRef& new_fdef)
 {
     const Vector3d& normal = new_fdef->plane.normal;
@@ -114,8 +133,8 @@ static std::vector<FaceRef> AddUnlessOpposite(ContentEdit& cedit, const FaceRef&
     return opposite;
 }
 
-// Whether a face at the gap in a body is the wall of a neighbour, too. A room opens where one comes
-// straight upon it: so doors are made.
+// Whether a face at the gap in a body is the wall of a neighbour, too. A door that is pushed
+// through a wall opens the room that it meets head on; a room beside the gap keeps its wall.
 static bool BoundsANeighbour(const ContentEdit& cedit, const FaceRef& face, const Vector3d& way)
 {
     const Space space = SpaceBefore(cedit.bvh_vertex_tree(), face);
@@ -123,15 +142,38 @@ static bool BoundsANeighbour(const ContentEdit& cedit, const FaceRef& face, cons
     return space == Space::Body || (space == Space::Room && !is_ahead);
 }
 
-// A new side would have the place of the part, from which the face there looks away.
-void C_PushPull::Cancel(ContentEdit& cedit, const FaceRef& part, const Vector3d& way) const
+// Whether a face at the gap is a floor, which looks down, in a ground that goes on beside it.
+static bool LiesInGround(const ContentEdit& cedit, const FaceRef& face)
 {
-    for (const FaceRef& face : FaceSite(cedit, *part).covered) {
-        if (distance > 0 && IsGround(cedit.bvh_vertex_tree(), face))
+    auto is_beside_ground = [&](const SymEdge& edge) {
+        return std::ranges::any_of(FacesAt(cedit, edge), LooksUp);
+    };
+    return !LooksUp(face) && IsGround(cedit.bvh_vertex_tree(), face) &&
+           std::ranges::any_of(face->EnumEdges(), is_beside_ground);
+}
+
+// Takes away what looks away from these parts of new sides, since nothing is between the two. Only
+// the ground stays below a body that grows; and where one shrinks, what bounds something else, too,
+// turns to the gap.
+void C_PushPull::Cancel(ContentEdit& cedit, const std::vector<FaceRef>& parts,
+                        const Vector3d& way) const
+{
+    std::vector<FaceRef> faces;
+    for (const FaceRef& part : parts)
+        std::ranges::move(FaceSite(cedit, *part).covered, std::back_inserter(faces));
+    // Without a floor, the body has a hole in the ground below it, which gets larger with it.
+    auto is_free = [&](const SymEdge& edge) { return FacesAt(cedit, edge).size() == 1; };
+    const bool has_floor = std::ranges::none_of(faces, [&](const FaceRef& face) {
+        return LooksUp(face) && std::ranges::any_of(face->EnumEdges(), is_free);
+    });
+    const bool grows = distance > 0;
+    for (const FaceRef& face : faces) {
+        if (grows && has_floor && LooksUp(face) && IsGround(cedit.bvh_vertex_tree(), face))
             continue;
-        const bool turns = distance < 0 && BoundsANeighbour(cedit, face, way);
+        const bool turns =
+            !grows && (BoundsANeighbour(cedit, face, way) || LiesInGround(cedit, face));
         cedit.RemoveFaceEdgeDefinition(face);
-        if (turns) // one sees it from the gap now
+        if (turns)
             cedit.AddFaceEdgeDefinition(ContentEdit::Reverse(*face));
     }
 }
@@ -161,15 +203,15 @@ void C_PushPull::Move(ContentEdit& cedit, const FaceRef& face, const FaceRef& mo
     for (const FaceRef& side : NewSides(*face, moved, way, false))
         for (FaceRef& part : AddUnlessOpposite(cedit, side))
             opposite.push_back(std::move(part));
-    for (const FaceRef& part : opposite) // now that the new sides have closed what they close
-        Cancel(cedit, part, way);
+    Cancel(cedit, opposite, way); // now that the new sides have closed what they close
 
     for (const SymEdge& edge : extended) {
-        const auto around =
-            cedit.bvh_vertex_tree().GetFedefsAroundEdge<FaceDefinition>(edge.v1, edge.v2);
+        auto around = FacesAt(cedit, edge);
         if (around.size() != 2)
             continue;
-        if (auto wall = C_Erase::TryMergeFaces(*around[0], *around[1], edge, false)) {
+        if (C_Material::IsPainted(*around[1])) // the new part isn't
+            std::swap(around[0], around[1]);
+        if (auto wall = C_Erase::TryMergeFaces(*around[0], *around[1], edge, true)) {
             cedit.RemoveFaceEdgeDefinition(around[0]);
             cedit.RemoveFaceEdgeDefinition(around[1]);
             cedit.AddFaceEdgeDefinition(wall);

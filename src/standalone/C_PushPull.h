@@ -20,5 +20,5 @@ private:
     Vector3d Way(const FaceDefinition& face) const { return face.plane.normal * distance; }
     void Move(ContentEdit& cedit, const FaceRef& face, const FaceRef& moved) const;
     void Copy(ContentEdit& cedit, const FaceRef& face, const FaceRef& moved) const;
-    void Cancel(ContentEdit& cedit, const FaceRef& part, const Vector3d& way) const;
+    void Cancel(ContentEdit& cedit, const std::vector<FaceRef>& parts, const Vector3d& way) const;
 };

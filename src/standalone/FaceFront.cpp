@@ -4,7 +4,7 @@
 
 namespace {
 
-constexpr double LEVEL = 0.999, STEEP = 0.5; // how far normals rise: 3° off level, 30° off upright
+constexpr double STEEP = 0.5; // how far normals rise: 30° off upright
 
 bool IsParallel(const Vector3d& normal, const Vector3d& other)
 {
@@ -222,15 +222,16 @@ public:
     {
         if (!IsWhole() || Volume() >= 0)
             return INFINITY;
-        const BBox limits = Limits();
-        return glm::distance(limits.min, limits.max);
-    }
-    BBox Limits() const
-    {
         BBoxBuilder all;
         for (const FaceSide& side : sides)
             all.Add(side.face->definition->GetBBox());
-        return all.GetBBox();
+        return glm::distance(all.GetBBox().min, all.GetBBox().max);
+    }
+    bool Touches(const BBox& place) const
+    {
+        return std::ranges::any_of(sides, [&](const FaceSide& side) {
+            return side.face->definition->GetBBox().Touches(place);
+        });
     }
 
 private:
@@ -295,17 +296,26 @@ Space SpaceBefore(const VertexBVH& tree, const FaceRef& definition)
     return before.ShowsMostlyBacks() ? Space::Body : Space::Room;
 }
 
+bool LooksUp(const FaceRef& face)
+{
+    return face->plane.normal.y > LEVEL;
+}
+
 bool IsGround(const VertexBVH& tree, const FaceRef& definition)
 {
     constexpr float NEAR = 0.001f; // metres
 
-    if (definition->plane.normal.y < LEVEL)
+    const double rise = definition->plane.normal.y;
+    if (std::abs(rise) < LEVEL)
         return false;
     Surroundings surroundings(tree);
-    View below(surroundings, {&surroundings.Read(definition), false});
+    View below(surroundings, {&surroundings.Read(definition), rise < 0});
     for (int edges = 0; edges < OF_A_ROOM && below.GoOn(); edges++) {
     }
-    return below.Limits().min.y > definition->GetBBox().min.y - NEAR;
+    BBox under = definition->GetBBox();
+    under.max.y = under.min.y - NEAR;
+    under.min.y = -INFINITY;
+    return !below.Touches(under);
 }
 
 void TurnOutwards(ContentEdit& cedit, const FaceRef& new_face)
@@ -345,6 +355,7 @@ void TurnOutwards(ContentEdit& cedit, const FaceRef& new_face)
                 shown.push_back(next);
         }
     }
+    // At 0 the room was too large to be seen whole.
     const bool may_divide_a_room = more == 0 || std::max(first_room, last_room) < INFINITY;
     if (may_divide_a_room && std::ranges::all_of(shown, [&](const FaceSide& side) {
             return IsParallel(side.face->definition->plane.normal, new_face->plane.normal);

@@ -21,10 +21,13 @@ bool ShowsItsBack(const VertexBVH& tree, const FaceDefinition& new_face);
 enum class Space {
     Open, // outside, or there is a way round the face
     Room, // closed; one sees mostly fronts
-    Body, // closed; one sees mostly backs, as in a thick wall, or a house that nobody has furnished
+    Body, // closed; one sees mostly backs, as inside a thick wall or a plain box
 };
 Space SpaceBefore(const VertexBVH& tree, const FaceRef& face);
-// Level, and from below one sees nothing that is lower, unlike below a roof.
+
+constexpr double LEVEL = 0.999; // how far the normals of floors rise: 3° off level
+bool LooksUp(const FaceRef& face);
+// Level, with nothing under it, unlike a roof.
 bool IsGround(const VertexBVH& tree, const FaceRef& face);
 
 // If the face closes a body, turns what this one shows outside, but nothing of its neighbours.

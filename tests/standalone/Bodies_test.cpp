@@ -16,6 +16,14 @@ class Bodies : public ModellingTest {
 protected:
     // A closed box of 4 × 2 × 4 m.
     void SetUp() override { Box(4, 2, 4); }
+    void TurnInwards() // as a room that one furnishes
+    {
+        RecordList reverse;
+        for (auto& face : Faces())
+            reverse.push_back(Pick(face));
+        reverse.push_back(Simple("edit_reverse"));
+        Run(reverse);
+    }
     FaceRef Top() const { return FaceAt({3, 2, 3}); }
     void ExpectBody(int faces, int edges, double volume) const
     {
@@ -125,6 +133,17 @@ TEST_F(ModellingTest, WallsOnAFloorLookOutwardsBeforeTheyHaveARoof)
     }
 }
 
+TEST_F(ModellingTest, ABodyThatIsPulledAlongANeighbourLooksOutwards)
+{
+    DrawSquare(-9, 9);
+    DrawLoop({{3, 0, 2}, {6, 0, 2}, {6, 0, 6}, {3, 0, 6}});
+    Run({PushPull(FaceAt({4, 0, 4}), 1)});
+    DrawLoop({{0, 0, 0}, {3, 0, 0}, {3, 1, 0}, {0, 1, 0}});
+    const FaceRef front = FaceAt({1, 0.5, 0});
+    Run({PushPull(front, 3 * front->plane.normal.z, true)});
+    EXPECT_EQ(FaceAt({1, 0.5, 0})->plane.normal, Vector3d::back);
+}
+
 // The one in the middle was pulled up last: inside it, most of its sides show their fronts.
 TEST_F(ModellingTest, TheWallToTheNeighbourStaysWhenOneHouseGetsLower)
 {
@@ -232,6 +251,18 @@ TEST_F(Bodies, LookOutwardsStillWhenAFloorDividesThem)
     EXPECT_NEAR(Volume(), 32, 1e-9);
 }
 
+TEST_F(Bodies, KeepTheirPaintHoweverHighTheyGet)
+{
+    auto brick = std::make_shared<SourceMaterial>();
+    brick->name = "brick";
+    model.materials.push_back(brick);
+    auto paint = NewRecord<KPaint>();
+    paint->matname = "brick";
+    Run({Pick(FaceAt({2, 1, 0})), paint});
+    Run({PushPull(Top(), 5)});
+    EXPECT_EQ(FaceAt({2, 1, 0})->mat1->name, "brick");
+}
+
 TEST_F(Bodies, KeepAFloorUpHoweverMuchIsBelowIt)
 {
     Change([](ContentEdit& cedit) { // windows
@@ -264,17 +295,41 @@ TEST_F(Bodies, StandOnALawnThatLooksUp)
 TEST_F(Bodies, LeaveTheGroundWholeWhenTheyGetWider)
 {
     DrawSquare(-5, 9);
+    DrawSquare(7, 8);
+    Run({PushPull(FaceAt({7.5, 0, 7.5}), -1)}); // a pool
     Run({PushPull(FaceAt({4, 1, 2}), 2)});
     EXPECT_EQ(FaceAt({5, 0, 2})->plane.normal, Vector3d::up);
 }
 
+TEST_F(ModellingTest, ALawnIsWholeAgainOnceAHouseIsAsWideAsBefore)
+{
+    DrawSquare(-5, 9);
+    DrawSquare(0, 4);
+    for (auto [place, distance] :
+         {std::pair{Vector3d{2, 0, 2}, 3}, {{4, 1, 2}, 2}, {{6, 1, 2}, -2}})
+        Run({PushPull(FaceAt(place), distance)});
+    EXPECT_THAT(Faces(), SizeIs(6));
+}
+
+TEST_F(ModellingTest, AHouseAtTheBorderOfTheGroundLeavesNoHoleWhenItGetsNarrower)
+{
+    DrawSquare(0, 9);
+    DrawSquare(0, 4);
+    Run({PushPull(FaceAt({2, 0, 2}), 3, true)});
+    Run({PushPull(FaceAt({4, 1, 2}), -1)});
+    EXPECT_EQ(FaceAt({3.5, 0, 2})->plane.normal, Vector3d::up);
+}
+
+TEST_F(Bodies, LeaveNoFloorOutsideWhenTheyAreRoomsThatGetSmaller)
+{
+    TurnInwards();
+    Run({PushPull(FaceAt({4, 1, 2}), 1)});
+    ExpectBody(6, 12, -24);
+}
+
 TEST_F(Bodies, StayTurnedInwardsWhateverIsPutOnTheirFloor)
 {
-    RecordList reverse;
-    for (auto& face : Faces())
-        reverse.push_back(Pick(face));
-    reverse.push_back(Simple("edit_reverse"));
-    Run(reverse);
+    TurnInwards();
     Run({Line({2, 0, 0}, {2, 0, 4})});
     Run({Face({{1, 0, 1}, {3, 0, 1}, {3, 0, 3}, {1, 0, 3}})}); // on both halves
     EXPECT_EQ(Top()->plane.normal, Vector3d::down);
