@@ -320,8 +320,8 @@ void MultiPlayerNetworking::AcceptMessage(const CCommand& command)
     } else if (cmd == "reload_hint") {
         ReloadHint();
     } else if (cmd == "close_link") {
-        // After a "reload_hint" one is coming back, and hears nothing. Otherwise nobody joins again,
-        // even if the channel closes next.
+        // Without a word after a "reload_hint": then one is coming back. Otherwise nobody joins
+        // again, even if the channel closes next.
         if (SceneLoader::Get<NetworkConn>()->ShutdownConnOver(*this) &&
             std::exchange(session_will_reload, false))
             CollabSession::SayThatItHasEnded("The host has ended it.");
