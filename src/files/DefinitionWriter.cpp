@@ -79,21 +79,10 @@ void DefinitionWriter::WriteFace(const FaceDefinition& face)
     payload.push_back(Stored(face.mat1.get()).index);
     payload.push_back(Stored(face.mat2.get()).index);
     int kind = QEntity::T_FACE;
-    // An export takes them from the file, so a picture has one even if nobody has laid it. Then the
-    // back has, too, or it would follow the front from now on.
-    auto shows_picture = [&](bool on_front) {
-        const auto& material = face.GetSourceMaterial(on_front);
-        return material && material->has_texture;
-    };
-    const bool lays_front = shows_picture(true) && !face.uv1;
-    auto position = [&](bool on_front) {
-        if (lays_front || shows_picture(on_front))
-            return PicturePosition(face, on_front);
-        return on_front ? face.uv1 : face.uv2;
-    };
-    if (WriteTexturePosition(position(true).get(), face.mat1.get()))
+    const auto [front, back] = KeptPositions(face); // an export takes them from the file
+    if (WriteTexturePosition(front.get(), face.mat1.get()))
         kind |= QEntity::FL_FACE_UV1;
-    if (WriteTexturePosition(position(false).get(), face.mat2.get()))
+    if (WriteTexturePosition(back.get(), face.mat2.get()))
         kind |= QEntity::FL_FACE_UV2;
     constexpr double HOLE_FOLLOWS = 0.5, END = 0;
     WriteLoop(face.loop);

@@ -2,6 +2,7 @@
 
 #include "core/CheckFinite.h"
 #include "core/Offered.h"
+#include "geometry/SourceMaterial.h"
 #include "render/IModelRoot.h"
 
 using namespace engine;
@@ -70,6 +71,15 @@ std::shared_ptr<const FaceUV> PicturePosition(const FaceDefinition& face, bool o
             return *uv;
     const Vector3 normal(face.plane.normal);
     return DefaultPosition(on_front ? normal : -normal);
+}
+
+PicturePositions KeptPositions(const FaceDefinition& face)
+{
+    auto shows_picture = [](const auto& material) { return material && material->has_texture; };
+    const bool on_front = shows_picture(face.mat1);
+    const bool on_back = shows_picture(face.mat2) || (on_front && !face.uv1);
+    return {on_front ? PicturePosition(face, true) : face.uv1,
+            on_back ? PicturePosition(face, false) : face.uv2};
 }
 
 std::optional<Matrix4x4> MakeUVQMatrixTex(const FaceDefinition& face, bool on_front,

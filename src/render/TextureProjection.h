@@ -9,6 +9,11 @@
 // As the side itself says, else as the front does, else by default. None: the normal isn't finite.
 std::shared_ptr<const FaceUV> PicturePosition(const FaceDefinition& face, bool on_front);
 
+// Of front and back, to keep: what shows a picture has one. Then the back has one even if its
+// picture comes later, or it would follow the front from now on.
+using PicturePositions = std::pair<std::shared_ptr<const FaceUV>, std::shared_ptr<const FaceUV>>;
+PicturePositions KeptPositions(const FaceDefinition& face);
+
 // For a picture that nobody has laid on its side: legible, upright and in its own size, from the
 // definition's origin on. `outwards`: the normal to which that side looks.
 std::shared_ptr<const FaceUV> DefaultPosition(engine::Vector3 outwards);

@@ -30,8 +30,7 @@ std::vector<Vector3d> C_MoveBase::VertexMoves::Points() const
     return points;
 }
 
-// With the looks of the old face. Its pictures stay where they are as long as it stays in its
-// plane.
+// With the looks of the old face. Pictures stay where they are while it stays in its plane.
 static FaceRef Reshaped(const FaceDefinition& before, Loop loop, std::vector<Loop> holes,
                         const AffineSpace::Plane& plane)
 {

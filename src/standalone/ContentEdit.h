@@ -231,8 +231,7 @@ public:
                                      std::shared_ptr<SourceMaterial> mat2 = {},
                                      std::shared_ptr<const FaceUV> uv1 = {},
                                      std::shared_ptr<const FaceUV> uv2 = {});
-    // Textured sides that don't say how their texture lies keep it as it is drawn. A back that has
-    // none yet doesn't begin to follow the front.
+    // Textured sides that don't say how their texture lies keep it as it is drawn.
     static void FixUVForTexture(FaceDefinition& fdef);
     static EdgeRef NewEdgeDefinition(const Vector3d& v1, const Vector3d& v2);
     static GroupRef NewGroupDefinition(CDefRef subcdef);

@@ -29,13 +29,7 @@ FaceRef ContentEdit::NewFaceDefinition(Loop loop, std::vector<Loop> holes,
 
 void ContentEdit::FixUVForTexture(FaceDefinition& fdef)
 {
-    auto shows_picture = [](const auto& material) { return material && material->has_texture; };
-    const bool lays_front = shows_picture(fdef.mat1) && !fdef.uv1;
-    // The back first, even if its picture comes later: it would follow the front from now on.
-    if (!fdef.uv2 && (lays_front || shows_picture(fdef.mat2)))
-        fdef.uv2 = PicturePosition(fdef, false);
-    if (lays_front)
-        fdef.uv1 = PicturePosition(fdef, true);
+    std::tie(fdef.uv1, fdef.uv2) = KeptPositions(fdef);
 }
 
 EdgeRef ContentEdit::NewEdgeDefinition(const Vector3d& v1, const Vector3d& v2)
