@@ -33,7 +33,8 @@ public:
     // what it posts itself runs in the next frame. It owns what it uses, and tests its Refs.
     static void OneShotEvent(std::function<void()> action);
     // Main thread, where it must wait for another one: sleeps until something is posted, runs all
-    // that is there, and returns. False: nothing came within so many seconds of real time.
+    // that is there, and returns. False: nothing came within so many seconds of real time. What
+    // already stood behind an action that waits here runs after it.
     static bool WaitForAndRunOneShotEvents(double at_most = 1e9);
 
     // ── Shared components ──

@@ -184,7 +184,7 @@ struct Sockets::Server {
     }
 
     Events events;
-    asio::io_context io{1};
+    asio::io_context io; // a hint of one thread would let others' messages overtake its own
     tcp::acceptor acceptor;
     const int port;
     int last = 0, last_request = 0;

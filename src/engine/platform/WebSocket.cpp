@@ -235,7 +235,7 @@ struct WebSocketLine {
             Clock::Wait(less_unsent, hold, FOREVER, room);
     }
 
-    asio::io_context io{1};
+    asio::io_context io; // a hint of one thread would let others' messages overtake its own
     std::atomic<bool> ended = false;
     std::function<void()> on_open, on_close;
     std::function<void(std::span<const uint8_t>, bool)> on_message;

@@ -322,6 +322,26 @@ TEST(WebSocket, KeepsTheOrderAndClosesPolitely)
     EXPECT_EQ(heard, "1one;2two;1three;1four;8\x03\xe8;"); // status 1000
 }
 
+TEST(WebSocket, KeepsTheOrderOfWhatItsHandlersAndOthersSend)
+{
+    std::string heard;
+    Server server([&](TcpSocket& socket) {
+        Partner partner(socket);
+        for (int i = 0; i < 2; ++i)
+            heard += partner.Receive() + ";";
+        partner.Send(8, "");
+    });
+    WebSocketClient client;
+    auto diary = Listen(client);
+    client.on_open = [&] {
+        client.Send(Bytes("first"), true);
+        std::thread([&] { client.Send(Bytes("second"), true); }).join();
+    };
+    client.Connect(server.At("/", "ws"));
+    diary->Wait("close;");
+    EXPECT_EQ(heard, "1first;1second;");
+}
+
 TEST(WebSocket, TellsHowItEnded)
 {
     struct Case {
