@@ -67,13 +67,13 @@ void C_PushPull::Copy(ContentEdit& cedit, const FaceRef& face, const FaceRef& mo
     if (!seen)
         return;
     // A neighbour may hide the last one. What meets a wall alone can be seen from outside.
-    const bool is_wall = std::abs(face->plane.normal.y) < LEVEL;
-    for (const SymEdge& edge : face->EnumEdges()) {
-        const auto around = FacesAt(cedit, edge);
-        for (const FaceRef& part : around)
-            if (is_wall && around.size() == 2 && parts.contains(part))
-                seen = part;
-    }
+    if (std::abs(face->plane.normal.y) < LEVEL)
+        for (const SymEdge& edge : face->EnumEdges()) {
+            const auto around = FacesAt(cedit, edge);
+            for (const FaceRef& part : around)
+                if (around.size() == 2 && parts.contains(part))
+                    seen = part;
+        }
     TurnOutwards(cedit, seen); // with it the face that stays
 }
 
@@ -163,15 +163,15 @@ void C_PushPull::Cancel(ContentEdit& cedit, const std::vector<FaceRef>& parts,
         std::ranges::move(FaceSite(cedit, *part).covered, std::back_inserter(faces));
     // Without a floor, the body has a hole in the ground below it, which gets larger with it.
     auto is_free = [&](const SymEdge& edge) { return FacesAt(cedit, edge).size() == 1; };
-    const bool has_floor = std::ranges::none_of(faces, [&](const FaceRef& face) {
-        return LooksUp(face) && std::ranges::any_of(face->EnumEdges(), is_free);
-    });
-    const bool grows = distance > 0;
+    const bool keeps_ground =
+        distance > 0 && std::ranges::none_of(faces, [&](const FaceRef& face) {
+            return LooksUp(face) && std::ranges::any_of(face->EnumEdges(), is_free);
+        });
     for (const FaceRef& face : faces) {
-        if (grows && has_floor && LooksUp(face) && IsGround(cedit.bvh_vertex_tree(), face))
+        if (keeps_ground && LooksUp(face) && IsGround(cedit.bvh_vertex_tree(), face))
             continue;
         const bool turns =
-            !grows && (BoundsANeighbour(cedit, face, way) || LiesInGround(cedit, face));
+            distance < 0 && (BoundsANeighbour(cedit, face, way) || LiesInGround(cedit, face));
         cedit.RemoveFaceEdgeDefinition(face);
         if (turns)
             cedit.AddFaceEdgeDefinition(ContentEdit::Reverse(*face));
