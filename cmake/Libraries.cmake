@@ -9,7 +9,7 @@ if(TESTS)
 endif()
 pkg_check_modules(OUTSIDE REQUIRED IMPORTED_TARGET
     egl glesv2 glu sdl2 openxr libpng libjpeg freetype2 harfbuzz bullet libcurl openssl icu-uc icu-i18n
-    fmt zlib libzip opus speexdsp libavformat libavcodec libavutil libswscale libswresample)
+    fmt zlib libzip opus speexdsp libavformat libavcodec libavutil libswscale)
 pkg_check_modules(XML REQUIRED libxml-2.0)
 
 add_library(outside INTERFACE)

@@ -1,5 +1,6 @@
 #include "peers/Script.h"
 
+#include <charconv>
 #include <filesystem>
 #include <iostream>
 #include <map>
@@ -186,6 +187,17 @@ void RunScript(std::istream& in, const std::function<Json(const Json&)>& run,
         }
         std::cout << answer.dump(-1, ' ', false, Json::error_handler_t::replace) << std::endl;
     }
+}
+
+int NumberAfter(const std::string& option, const std::string& value, int most)
+{
+    int number = 0;
+    const char* end = value.data() + value.size();
+    const auto read = std::from_chars(value.data(), end, number);
+    if (read.ec != std::errc() || read.ptr != end || number < 0 || number > most)
+        throw std::runtime_error(option + " is \"" + value + "\", not a number up to " +
+                                 std::to_string(most));
+    return number;
 }
 
 } // namespace peers

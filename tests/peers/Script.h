@@ -24,4 +24,8 @@ private:
 void RunScript(std::istream& in, const std::function<Json(const Json&)>& run,
                const std::function<bool()>& done);
 
+// What stands after an option of the command line, from 0 to `most`. Throws a sentence else.
+int NumberAfter(const std::string& option, const std::string& value, int most);
+constexpr int LAST_PORT = 65535;
+
 } // namespace peers

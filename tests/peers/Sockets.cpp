@@ -52,10 +52,19 @@ struct Sockets::Server {
     using LinePtr = std::shared_ptr<Line>;
 
     Server(int port, Events events)
-        : events(std::move(events)),
-          acceptor(io, {asio::ip::address_v4::loopback(), static_cast<uint16_t>(port)}),
+        : events(std::move(events)), acceptor(Listen(io, static_cast<uint16_t>(port))),
           port(acceptor.local_endpoint().port())
     {
+    }
+
+    static tcp::acceptor Listen(asio::io_context& io, uint16_t port)
+    {
+        try {
+            return {io, {asio::ip::address_v4::loopback(), port}};
+        } catch (const boost::system::system_error& error) {
+            throw std::runtime_error("can't listen on port " + std::to_string(port) + ": " +
+                                     error.code().message());
+        }
     }
 
     void Accept()

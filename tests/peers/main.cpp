@@ -15,6 +15,7 @@ using namespace peers;
 namespace {
 
 constexpr int DEFAULT_PORT = 17352;
+constexpr int LARGEST_SIZE = 1000;
 constexpr char GROUP[] = "224.0.0.166";
 
 constexpr char HELP[] =
@@ -68,13 +69,13 @@ Options ReadOptions(int argc, char** argv)
         if (name == "--host")
             options.host = value();
         else if (name == "--port")
-            options.port = std::stoi(value());
+            options.port = NumberAfter(name, value(), LAST_PORT);
         else if (name == "--find")
             options.find = true;
         else if (name == "--model")
             options.model = value();
         else if (name == "--size")
-            options.size = std::stoi(value());
+            options.size = NumberAfter(name, value(), LARGEST_SIZE);
         else if (name == "--cached")
             options.cached = true;
         else if (name == "--cloud")

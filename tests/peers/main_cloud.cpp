@@ -51,7 +51,7 @@ int main(int argc, char** argv)
                     name + " needs a value, or isn't known; --help lists the options");
             const std::string value = argv[++i];
             if (name == "--port")
-                options.port = std::stoi(value);
+                options.port = NumberAfter(name, value, LAST_PORT);
             else if (name == "--model")
                 options.model = value;
             else if (name == "--script")

@@ -44,7 +44,7 @@ public:
     void DrawProcedural(Topology topology, const Vertices& vertices, const Matrix4x4& place,
                         Ref<Material> material, int pass, const Properties& block = {},
                         std::optional<Bounds> within = {});
-    // The material reads the source as `main_texture`. No target: the camera's own.
+    // The material reads the source as `_MainTex`. No target: the camera's own.
     void Blit(Ref<Texture> source, Ref<RenderTexture> target, Ref<Material> material = {},
               int pass = 0, Rect area = {0, 0, 1, 1});
     void Copy(Ref<Texture> source, int x, int y, int width, int height, Ref<RenderTexture> target,

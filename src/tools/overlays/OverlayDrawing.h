@@ -1,5 +1,5 @@
 #pragma once
-// How tools show what they are about to do. Between OverlayStart and OverlayDone, which the tool
+// How tools show what they are about to do. Between BeginDrawing and EndDrawing, which the tool
 // driver calls each frame, every call here takes the next overlay of the list and fills it; what
 // isn't drawn again disappears. So a tool just draws, and who draws the same each frame creates
 // nothing.
