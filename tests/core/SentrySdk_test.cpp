@@ -101,6 +101,7 @@ TEST_F(SentrySdkTest, AnErrorArrivesAsOneReport)
     ASSERT_TRUE(request);
     EXPECT_TRUE(request->head.starts_with("POST /some/api/42/store/ HTTP")) << request->head;
     EXPECT_NE(request->head.find("sentry_key=public,sentry_secret=secret"), std::string::npos);
+    EXPECT_EQ(request->head.find("form"), std::string::npos) << request->head;
     const auto& report = request->report;
     EXPECT_EQ(report.Object().front().first, "event_id");
     EXPECT_EQ(report.Object().back().first, "exception");

@@ -114,7 +114,8 @@ HttpReply Perform(const HttpRequest& request, double at_most,
         headers.release();
         headers.reset(longer);
     };
-    add("Expect:"); // not every server answers that question
+    add("Expect:");       // not every server answers that question
+    add("Content-Type:"); // or every body would be called a form
     for (const auto& [name, value] : request.headers) {
         if ((name + value).find_first_of(std::string_view("\r\n\0", 3)) != std::string::npos)
             throw std::invalid_argument("an HTTP header can't hold a line break");
