@@ -73,7 +73,7 @@ void ScalerRotater::TiltOrUntiltModel(Vector3 center)
 {
     Vector3 up(0, 1, 0);
     if (ModelIsStraightUp()) {
-        const Vector3 ahead = Pelmora::GetHeadTransform()->Forward();
+        const Vector3 ahead = Root().DirectionToLocal(Pelmora::GetHeadTransform()->Forward());
         up = std::abs(ahead.x) > std::abs(ahead.z) ? Vector3(ahead.x < 0 ? -1 : 1, 0, 0)
                                                    : Vector3(0, 0, ahead.z < 0 ? -1 : 1);
     }

@@ -119,6 +119,17 @@ TEST_F(NavigationTest, OfManyDestinationsAtOnceOnlyTheLastOnesArePlayed)
     EXPECT_LT(glm::distance(light, Vector3(-1, 0, 0)), 1e-3f) << "of one that wasn't played";
 }
 
+TEST_F(NavigationTest, AFlippedModelShowsItsTopToThePersonHoweverItStood)
+{
+    Load(peers::MakeBox());
+    for (const float yaw : {0.0f, 90.0f, 180.0f, 270.0f}) {
+        Root().transform->SetRotation(Euler({0, yaw, 0}));
+        ScalerRotater::TiltOrUntiltModel({0, 1, 0});
+        Frames(40);
+        EXPECT_LT(glm::distance(Root().transform->Up(), {0, 0, -1}), 1e-3f) << yaw;
+    }
+}
+
 TEST_F(NavigationTest, AFailureBehindTheBlackBringsTheViewBack)
 {
     struct Fails : TeleportingContinuousMovementDone {
