@@ -25,7 +25,7 @@ public:
         tm.DrawPointer(ctrl);
         closest->FlashSnatchIcon(true);
         const auto& guide = SnappingTool::explicit_guide_point();
-        removing = guide && Same(guide->GetPosition(), target);
+        removing = guide && Same(guide->GetPosition(), target) ? guide : nullptr;
         SnappingTool::CustomHintAndInputPoint(ctrl, closest,
                                               removing ? "place guide line (double-click to remove)"
                                                        : "place guide line");
@@ -50,7 +50,8 @@ public:
                                  initial);
         target = closest->GetPoint();
         const bool is_point = Same(target, from);
-        removing = removing && is_point;
+        if (!is_point)
+            removing = nullptr;
         ToolBase::OverlayPointer(target, UNTURNED,
                                  removing ? tm.removingGuidePoint : tm.movingGuidePoint);
         if (!is_point) {
@@ -81,14 +82,12 @@ private:
     std::string Hint(const Picks::Select& closest, bool is_point) const
     {
         if (removing)
-            return SnappingTool::explicit_guide_point()->HasForcedLineDirection()
-                       ? "remove guide line"
-                       : "remove guide point";
+            return removing->HasForcedLineDirection() ? "remove guide line" : "remove guide point";
         return is_point ? "place guide point" + closest.GetText(" on ")
                         : "draw guide line" + closest.GetText(" to ");
     }
 
-    bool removing = false;
+    InputPointRef removing; // the guide at which the press began; the other hand may be first
     InputPointRef initial;
     Vector3d target;
     TypedLength length;

@@ -215,6 +215,33 @@ TEST_F(Measuring, ALengthIsFollowedByTheAngleToTheHand)
 
 namespace {
 
+class Guide : public NotesTest {
+protected:
+    Guide() : NotesTest({"--set", "unity_tape_measure=guide"}) { Load(peers::MakeBox()); }
+};
+
+} // namespace
+
+TEST_F(Guide, GoesByTheMenuWhileTheOtherHandIsAboutToRemoveIt)
+{
+    Take("T_TapeMeasure");
+    Tip({-0.5, 1.3, 0.5});
+    Drag({-0.5, 1.3, 0.2});
+    Trigger(true);
+    Tip({-0.5, 1.3, -0.3}, LEFT);
+    Menu(LEFT);
+    const auto line = FindText("remove guide line");
+    ASSERT_TRUE(line);
+    Tip(*line, LEFT);
+    Click(LEFT);
+    Trigger(false);
+    Menu(LEFT);
+    EXPECT_TRUE(FindText("laser pointer"));
+    EXPECT_FALSE(FindText("remove guide line"));
+}
+
+namespace {
+
 class Labels : public NotesTest {
 protected:
     struct Label {
