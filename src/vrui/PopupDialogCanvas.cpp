@@ -247,6 +247,8 @@ void PopupDialogCanvas::Leave(Controller& ctrl)
     }
     HideCursor(ctrl);
     ClearHints(ctrl);
+    for (auto& callback : std::exchange(callback_mouse_up, {})) // a lost hand has let go, too
+        InvokeAfterMouseUp(std::move(callback));
 }
 
 bool PopupDialogCanvas::HoveredByOther(const Track& track, Ref<SceneObject> candidate) const

@@ -392,6 +392,14 @@ TEST_F(MaterialEditor, LeavesTheColourWhenTheDesktopGoes)
     EXPECT_EQ(Name(), "Red");
 }
 
+TEST_F(MaterialEditor, SendsTheColourOfAHandThatGetsLost)
+{
+    DragGreen([](int) {});
+    Hand({{"tracked", false}});
+    Frames(10);
+    EXPECT_TRUE(peer.Wait({{"cmd", "edit_color_material"}, {"name", "Red"}}));
+}
+
 TEST_F(MaterialEditor, TakesATextureFromTheDesktopsFiles)
 {
     Press(Labelled(EDITOR, "Texture...").value()); // where the panel's edge is near, too
