@@ -1,6 +1,5 @@
 // The boxes that show which groups are animated.
 
-#include "dyncomp/AnimationContext.h"
 #include "dyncomp/AnimationFinder.h"
 #include "engine/frame/Frame.h"
 #include "model/Model.h"
@@ -20,14 +19,6 @@ Matrix4x4 BoxMatrix(const Bounds& bounds, const Matrix4x4d& place, double expand
     const NotAlignedBounds box(bounds, place, expand);
     return {Vector4(2.0f * box.dx, 0), Vector4(2.0f * box.dy, 0), Vector4(2.0f * box.dz, 0),
             Vector4(box.center, 1)};
-}
-
-bool TurnsToTheUser(std::shared_ptr<GroupGeometry> ggeom)
-{
-    for (; ggeom; ggeom = ggeom->Parent())
-        if (ggeom->gdef->cdef->CfAlwaysFacingCamera())
-            return true;
-    return false;
 }
 
 } // namespace
@@ -60,18 +51,17 @@ void AnimationFinder::UpdateBoxes(const Geometry::ReadAccess& access, const CDef
                                   const Matrix4x4& model_place)
 {
     const auto tweaks = PositionTweaks::FetchPositionTweaks();
-    const bool same = boxes.known && !boxes.some_turn && boxes.tweaks == tweaks;
+    const bool same = boxes.known && boxes.tweaks == tweaks;
     if (!same) {
         boxes = {.tweaks = tweaks, .known = true};
         for (const auto& cdef : cdefs) {
             const Bounds bounds = access.ComputeBounds(*cdef);
             for (const auto& ggeom : cdef->rendered_groups.All()) {
-                if (!AnimationContext::GroupIsClickable(*ggeom->gdef))
+                if (!CanBeFound(*ggeom))
                     continue;
                 boxes.groups.push_back(ggeom);
                 boxes.in_model.push_back(
                     BoxMatrix(bounds, PositionTweaks::TweakMatrix(tweaks, ggeom)));
-                boxes.some_turn = boxes.some_turn || TurnsToTheUser(ggeom);
             }
         }
     }

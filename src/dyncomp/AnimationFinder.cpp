@@ -117,8 +117,7 @@ AnimationFinder::Found AnimationFinder::TryFind(const Controller& ctrl, float to
 
     Found found = LastAnswer(ctrl);
     const auto selected = SelectionCommands::SingleSelectedGroup();
-    if (found.IsTouched() || !selected || selected.locked ||
-        !AnimationContext::GroupIsClickable(*selected.group->gdef))
+    if (found.IsTouched() || !selected || selected.locked || !CanBeFound(*selected.group))
         return found;
     if (auto access = Selection::geometry()->TryReadAccess())
         if (const auto enter =
@@ -180,6 +179,12 @@ void AnimationFinder::Schedule(const Controller& ctrl, const Search& search)
     });
 }
 
+bool AnimationFinder::CanBeFound(const GroupGeometry& ggeom)
+{
+    return ggeom.visibility != GroupGeometry::Visibility::Hidden &&
+           AnimationContext::GroupIsClickable(*ggeom.gdef);
+}
+
 void AnimationFinder::Th_Search(Geometry& geometry, Request& request, const Search& search)
 {
     const auto tweaks = PositionTweaks::FetchPositionTweaks();
@@ -192,7 +197,7 @@ void AnimationFinder::Th_Search(Geometry& geometry, Request& request, const Sear
         for (const auto& cdef : *Th_CDefsWithAnimations(*access)) {
             const Bounds bounds = access->ComputeBounds(*cdef);
             for (const auto& ggeom : cdef->rendered_groups.All()) {
-                if (!AnimationContext::GroupIsClickable(*ggeom->gdef))
+                if (!CanBeFound(*ggeom))
                     continue;
                 const GroupBox box(bounds, PositionTweaks::TweakMatrix(tweaks, ggeom));
                 const float distance = box.Distance(search.position);

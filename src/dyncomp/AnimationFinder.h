@@ -3,8 +3,8 @@
 // reads its last answer; only groups that can be clicked are looked at, each as a box. Also draws
 // these boxes, for as long as somebody asks in each frame.
 //
-// It knows the groups of one state of the model: after a change, and after each play, Plays makes
-// a new one. Main thread; coordinates are the model's.
+// It knows the groups of one state of the model: after a change, also of tags, and after each play,
+// Plays makes a new one. Main thread; coordinates are the model's.
 
 #include <array>
 #include <atomic>
@@ -89,7 +89,7 @@ private:
         engine::Matrix4x4 model_place{0};
         std::vector<Group> groups;
         std::vector<engine::Matrix4x4> in_model, in_world;
-        bool known = false, some_turn = false; // towards the user
+        bool known = false;
     };
     struct Highlight {
         Group ggeom;
@@ -100,6 +100,7 @@ private:
     Request& RequestOf(const Controller& ctrl);
     Found LastAnswer(const Controller& ctrl);
     void Schedule(const Controller& ctrl, const Search& search);
+    static bool CanBeFound(const GroupGeometry& ggeom); // clickable, and not hidden by a tag
     void Th_Search(Geometry& geometry, Request& request, const Search& search);
     std::shared_ptr<const CDefs> Th_CDefsWithAnimations(const Geometry::ReadAccess& access);
     void SetupVisibility();

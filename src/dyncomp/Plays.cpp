@@ -168,6 +168,12 @@ Task Plays::ShowErrorAtEnd(Ref<T_Animation> tool, Ref<Controller> ctrl)
 
 // ── Groups under the hands ──
 
+void Plays::ResetAnimationFinder()
+{
+    animation_finder = nullptr;
+    PositionTweaks::ForgetTree();
+}
+
 AnimationFinder& Plays::Finder()
 {
     if (!animation_finder)

@@ -34,7 +34,7 @@ public:
     // `at_distance`: it plays by itself.
     bool StartAnimation(bool at_distance, const Group& ggeom, Controller& ctrl) override;
     void StartUsingTool(Controller& ctrl) override;
-    void ResetAnimationFinder() override { animation_finder = nullptr; }
+    void ResetAnimationFinder() override;
 
     // ── The one that runs ──
     bool AnimationIsRunning() const { return anim_params != nullptr; }

@@ -54,6 +54,8 @@ std::shared_ptr<const BVH> ComputePositionTweakedTree(const PositionTweaks::Twea
         while (!open.empty()) {
             const PositionTweaks::Group ggeom = std::move(open.back());
             open.pop_back();
+            if (ggeom->visibility == GroupGeometry::Visibility::Hidden)
+                continue;
             const auto copy = PlacedAt(ggeom, by * ggeom->matrix());
             const FaceEdgeList& all = ggeom->gdef->cdef->FacesEdges();
             adder.AddObjects(int(all.size()), [&](int i) -> std::shared_ptr<BVHNodeBase> {
@@ -129,6 +131,12 @@ void PositionTweaks::Publish(std::span<const Moved> moved)
         else
             current->tweaks->erase(one.ggeom);
     }
+}
+
+void PositionTweaks::ForgetTree()
+{
+    std::lock_guard hold(current->lock);
+    current->tweaked_tree = nullptr;
 }
 
 void PositionTweaks::Forget()

@@ -31,5 +31,6 @@ struct PositionTweaks {
         std::optional<engine::Matrix4x4> tweak; // none: it has no place
     };
     static void Publish(std::span<const Moved> moved);
-    static void Forget(); // everything is at its place in the model
+    static void ForgetTree(); // a tag has shown or hidden some
+    static void Forget();     // everything is at its place in the model
 };

@@ -1,5 +1,7 @@
 // How groups move: their slots in the renderer, and where searches find them.
 
+#include <gmock/gmock.h>
+
 #include "dyncomp/AnimationTest.h"
 #include "geometry/AbstractGeometry.h"
 #include "geometry/GeomBkgndThread.h"
@@ -63,6 +65,10 @@ TEST_F(AnimationTest, SearchesFindMovedGroupsWhereTheyAre)
     const BBox bounds = tree->GetBounds().value();
     EXPECT_TRUE(NearlyEqual(bounds.min, {1, 1, 2}));
     EXPECT_TRUE(NearlyEqual(bounds.max, {1.5f, 1.5f, 2.5f}));
+
+    Find(0)->visibility = GroupGeometry::Visibility::Hidden; // by its tag
+    tool->plays.ResetAnimationFinder();
+    EXPECT_THAT(Faces(*PositionTweaks::FetchPositionTweakedTree(geometry)), testing::IsEmpty());
 
     tool->plays.DeactivateAnimations(true, false);
     EXPECT_EQ(PositionTweaks::FetchPositionTweakedTree(geometry), nullptr);

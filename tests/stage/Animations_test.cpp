@@ -68,6 +68,10 @@ protected:
     {
         Hand({{"tracked", false}});
         Frames(3);
+        return Picture(from, name);
+    }
+    Image Picture(const Json& from, const std::string& name)
+    {
         const Path file = folder.path / (name + ".png");
         stage.Do(
             Json{{"do", "picture"}, {"file", file.string()}, {"size", {161, 121}}, {"from", from}}
@@ -222,6 +226,45 @@ TEST_F(Animations, WhatIsInsideMovesAlong)
     const int block = ahead(0.754, 1.5, "outer");
     EXPECT_NEAR(ahead(0.504, 2.774, "inner"), block, 3);
     EXPECT_GT(std::abs(ahead(0.504, 2.27, "between") - block), 8) << "the wall behind both";
+}
+
+// Models from the cloud aren't updated when their tags are switched.
+TEST_F(Animations, WhatATagHidesIsNowhereToBeFound)
+{
+    Load(peers::MakeTown());
+    peer.Send(
+        {{{"cmd", "layers"}, {"names", {"", "Houses"}}, {"id_list", {1, 1}}, {"v", {1}}}, {}});
+    peer.Flush();
+    auto press = [&](const char* part, const char* text) { // in the line of that text
+        const auto line = FindText(text);
+        ASSERT_TRUE(line) << text;
+        Place at = *line;
+        InTree(R"({"do":"tree"})", [&](const JsonValue& object) {
+            if (object.At("name").Text() == part && std::abs(PlaceOf(object)[1] - at[1]) < 0.001)
+                at = PlaceOf(object);
+        });
+        Tip(at);
+        Click();
+        Frames(60);
+    };
+    auto tinted = [&] { // pixels that a door's box covers
+        const Json front{{"position", {0.137, 0.575, 0.25}}};
+        PointAt({0.3, 1.2, 0});
+        const Image boxes = Picture(front, "tag-boxes");
+        return Difference(boxes, Look(front, "tag-no-boxes"));
+    };
+    Take("T_Animation");
+    Tip({-0.112, 0.578, 0.368}, LEFT); // at another door
+    EXPECT_GT(tinted(), 1000);
+    EXPECT_EQ(Hint(LEFT), "drag animated component");
+    Take("Settings");
+    press("", "Tags");
+    press("Visible", "Houses");
+    EXPECT_LT(tinted(), 200); // shadows still change
+    EXPECT_EQ(Hint(LEFT), "teleport");
+    press("Visible", "Houses");
+    EXPECT_GT(tinted(), 1000);
+    EXPECT_EQ(Hint(LEFT), "drag animated component");
 }
 
 // ── Showing a movement ──

@@ -14,6 +14,7 @@ class IAnimations {
 public:
     virtual ~IAnimations() = default;
     virtual void DeactivateAnimations(bool reset_animation_finder, bool model_was_updated) = 0;
+    virtual void ResetAnimationFinder() = 0; // groups have turned, or a tag shows or hides them
 };
 
 class IEditMenuLines { // of the select tool

@@ -259,9 +259,13 @@ void ToolSelectionUI::AdjustContextForTools()
 void ToolSelectionUI::ModelWasUpdated(bool orient_anim_only)
 {
     StaticGroupFrames::UpdateGroupFrames();
-    if (orient_anim_only)
+    auto animations = Offered<IAnimations>();
+    if (orient_anim_only) {
+        if (animations)
+            animations->ResetAnimationFinder();
         return;
-    if (auto animations = Offered<IAnimations>())
+    }
+    if (animations)
         animations->DeactivateAnimations(true, true);
     for (auto& tool : ToolBase::FindAllTools())
         tool->DeactivateLocalSelection();
