@@ -3,22 +3,52 @@
 #include <algorithm>
 
 #include "core/Offered.h"
+#include "vrui/PopupDialog.h"
+#include "vrui/PopupDialogCanvas.h"
 
 using namespace engine;
 
-float NearerToBeSeen(Vector3 head, std::span<const Vector3> points)
+namespace {
+
+// Those that tools can reach. Messages stand before them, and what opens leaves messages free.
+std::vector<Ref<RectTransform>> PanelsBeside(Ref<PopupDialog> own)
+{
+    std::vector<Ref<RectTransform>> panels;
+    for (auto& dialog : FindAll<PopupDialog>())
+        if (dialog != own && !dialog->isModal && !dialog->isMessage)
+            panels.push_back(dialog->Canvas()->transform.As<RectTransform>());
+    return panels;
+}
+
+// As IModelSight::FreeWay.
+float FreeWay(const RectTransform& panel, Vector3 from, Vector3 to)
+{
+    const Vector3 start = panel.PointToLocal(from), way = panel.PointToLocal(to) - start;
+    const float part = -start.z / way.z;
+    const Vector3 at = start + part * way;
+    const Rect area = panel.Area();
+    const bool meets = part > 0 && part < 1 && at.x > area.x && at.x < area.x + area.width &&
+                       at.y > area.y && at.y < area.y + area.height;
+    return meets ? part : 1;
+}
+
+} // namespace
+
+float NearerToBeSeen(Vector3 head, std::span<const Vector3> points, Ref<PopupDialog> own)
 {
     constexpr float AROUND = 0.3f; // metres; what lies farther before it hides the hand, too
-    constexpr float GAP = 0.01f;   // before a face
+    constexpr float GAP = 0.03f;   // for thick and tilted panels
     const auto sight = Offered<IModelSight>();
+    const auto panels = PanelsBeside(own);
     float nearer = 1;
-    if (!sight)
-        return nearer;
     for (const Vector3& point : points) {
         const float away = glm::distance(head, point);
         if (away <= AROUND)
             continue;
-        const float free = sight->FreeWay(glm::mix(point, head, AROUND / away), point);
+        const Vector3 from = glm::mix(point, head, AROUND / away);
+        float free = sight ? sight->FreeWay(from, point) : 1;
+        for (const auto& panel : panels)
+            free = std::min(free, FreeWay(*panel, from, point));
         if (free < 1)
             nearer = std::min(nearer, (away - (1 - free) * AROUND - GAP) / away);
     }

@@ -5,7 +5,9 @@
 
 #include <span>
 
-#include "engine/scene/Value.h"
+#include "engine/scene/SceneObject.h"
+
+class PopupDialog;
 
 class IModelSight {
 public:
@@ -16,6 +18,8 @@ public:
     virtual float FreeWay(engine::Vector3 from, engine::Vector3 to) const = 0;
 };
 
-// How near to the head something must come to stand before the faces at which the hand is: a part
-// of its distance; 1: it may stay. The points are places of it.
-float NearerToBeSeen(engine::Vector3 head, std::span<const engine::Vector3> points);
+// How near to the head something must come to stand before the faces and the open dialogs at which
+// it opens: a part of its distance; 1: it may stay. The points are places of it; `own` is the
+// dialog that they belong to, if any.
+float NearerToBeSeen(engine::Vector3 head, std::span<const engine::Vector3> points,
+                     engine::Ref<PopupDialog> own = {});

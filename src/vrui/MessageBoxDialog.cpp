@@ -35,7 +35,9 @@ void MessageBoxDialog::OpenMessageBoxDialog(const Box& box)
     const DialogPlace place{.ctrl = box.ctrl,
                             .in_front_of =
                                 box.in_front_of ? box.in_front_of->transform : Ref<Transform>()};
-    PopupDialogsContainer::OpenDialog<MessageBoxDialog>(place, box.force_non_modal)->Fill(box);
+    auto dialog = PopupDialogsContainer::OpenDialog<MessageBoxDialog>(place, box.force_non_modal);
+    dialog->Fill(box);
+    dialog->object->Get<PopupDialog>()->BringIntoSight();
 }
 
 void MessageBoxDialog::OpenInToolbar(Box box)

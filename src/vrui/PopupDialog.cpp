@@ -61,23 +61,6 @@ std::vector<Vector3> PlacesOn(const RectTransform& panel)
     return places;
 }
 
-// Before walls, in the same place of the picture.
-void BringIntoSight(const RectTransform& panel, Transform& dialog)
-{
-    // A tilted panel's upper lines come less far before the wall than its middle moves.
-    constexpr int STEPS = 8;
-    const Vector3 head = Pelmora::GetHeadTransform()->Position();
-    const std::vector<Vector3> places = PlacesOn(panel);
-    float nearer = 0;
-    for (int step = 0; step < STEPS && nearer < 1; ++step) {
-        std::vector<Vector3> points;
-        for (const Vector3& place : places)
-            points.push_back(panel.PointToWorld(place));
-        nearer = NearerToBeSeen(head, points);
-        dialog.SetPosition(glm::mix(head, dialog.Position(), nearer));
-    }
-}
-
 // Into reach of hands, and as far before the anchor as it was; less the more that is tilted.
 void CorrectHeight(Vector3 normal, Vector3& position)
 {
@@ -155,7 +138,24 @@ void PopupDialog::MovePanelToInitialPosition(const DialogPlace& place)
     const float up =
         (0.5f - anchorFractionY) * panel->Area().height + anchorExtraY / panel->LocalScale().y;
     transform->SetPosition(transform->Position() + panel->VectorToWorld({0, up, 0}));
-    BringIntoSight(*panel, *transform);
+    BringIntoSight();
+}
+
+void PopupDialog::BringIntoSight()
+{
+    // A tilted panel's upper lines come less far before the wall than its middle moves.
+    constexpr int STEPS = 8;
+    const Vector3 head = Pelmora::GetHeadTransform()->Position();
+    const auto panel = Canvas()->transform.As<RectTransform>();
+    const std::vector<Vector3> places = PlacesOn(*panel);
+    float nearer = 0;
+    for (int step = 0; step < STEPS && nearer < 1; ++step) {
+        std::vector<Vector3> points;
+        for (const Vector3& place : places)
+            points.push_back(panel->PointToWorld(place));
+        nearer = NearerToBeSeen(head, points, this);
+        transform->SetPosition(glm::mix(head, transform->Position(), nearer));
+    }
 }
 
 bool PopupDialog::CloseExistingTemporaryDialog()

@@ -34,6 +34,9 @@ public:
     void ShowDialog(const DialogPlace& place, AutoClose auto_close = AutoClose::None,
                     const std::string& dlg_tool_name = {});
     void MovePanelToInitialPosition(const DialogPlace& place);
+    // Before walls and other dialogs, in the same place of the picture. Showing it does so; again
+    // for who makes it larger then.
+    void BringIntoSight();
     // At the end of the frame: a button may call it on the dialog in which it stands.
     void DoCloseDialog();
     // For a press of the mouse: an open menu goes unless that object is part of it. True: it went.

@@ -1,6 +1,7 @@
 // The toolbox, menus and texts at the hands, from outside.
 
-#include "stage/StageTest.h"
+#include "engine/scene/Value.h"
+#include "stage/HandTest.h"
 
 using namespace engine;
 
@@ -74,6 +75,8 @@ protected:
     std::array<double, 2> at{0, -0.07};
 };
 
+class ToolboxInHand : public HandTest {};
+
 } // namespace
 
 TEST_F(Toolbox, TheHandTakesTheToolAtWhichItLetsGo)
@@ -108,6 +111,29 @@ TEST_F(Toolbox, OpensBeforeTheWallAtWhichTheHandIs)
                 << icon;
         }
     }
+}
+
+TEST_F(ToolboxInHand, OpensBeforeTheDialogAtWhichTheHandIs)
+{
+    const auto point = [](const Place& at) { return Vector3(at[0], at[1], at[2]); };
+    Load(peers::MakeBox());
+    stage.Do(R"({"do":"head","tracked":true,"position":[0,1.6,0]})");
+    Take("Settings");
+    Frames(40);
+    const Vector3 corner = point(FindText("Scenes").value());
+    Vector3 forward = glm::cross(point(FindText("Options").value()) - corner,
+                                 point(FindText("Sun by date").value()) - corner);
+    forward *= glm::dot(forward, Vector3(0, 1.6f, 0) - corner) > 0 ? 1 : -1;
+    const Vector3 tip = point(FindText("Text labels").value()) - 0.06f * glm::normalize(forward);
+    Tip({tip.x, tip.y, tip.z}); // has just pressed it, and gone through
+    Hand({{"primary", true}});
+    Frames(20);
+    for (const char* icon : {"Teleport", "Select", "Photo"})
+        InTree(Json{{"do", "tree"}, {"root", std::string("ToolSelectionUI/") + icon}}.dump(),
+               [&](const JsonValue& object) {
+                   if (object.At("name").Text() == icon)
+                       EXPECT_GT(glm::dot(forward, point(PlaceOf(object)) - corner), 0) << icon;
+               });
 }
 
 TEST_F(Toolbox, SubIconsFollowTheHandToTheirTreeAndRunCommands)

@@ -69,6 +69,26 @@ TEST_F(Dialogs, AMessageBoxOpensBeforeTheHead)
     }
 }
 
+TEST_F(Dialogs, AMessageBoxIsNotHiddenByAnOpenDialog)
+{
+    struct Case {
+        float height; // of the open dialog, which is nearer to the eyes
+        std::string text;
+        Vector3 middle;
+    } cases[] = {
+        {1.5f, "", {0, 1.5817f, 0.3707f}},
+        {1.35f, "", {0, 1.55f, 0.47f}},                         // below the box
+        {1.35f, std::string(4000, 'x'), {0, 1.5804f, 0.3748f}}, // reaches behind it
+    };
+    auto other = Panel({1500, 1000}, false);
+    for (auto& c : cases) {
+        other->SetPosition({0, c.height, 0.4f});
+        MessageBoxDialog::OpenInToolbar({.title = "Hello", .text = c.text});
+        Frames(2);
+        ExpectNear(OpenCanvas()->transform->Position(), c.middle, 5e-4f);
+    }
+}
+
 TEST_F(Dialogs, OpensAtTheHand)
 {
     TipAt({0, 1.3f, 0.5f});

@@ -38,8 +38,8 @@ float SquaredDistance(Vector3 a, Vector3 b)
     return glm::dot(a - b, a - b);
 }
 
-// A hand at a wall opens half of the panel inside it. The panel comes level towards the person
-// then.
+// A hand at a wall or a dialog opens half of the panel inside it. The panel comes level towards the
+// person then.
 template <class Icons>
 Vector3 WayBeforeWalls(const Transform& panel, const Icons& icons)
 {
