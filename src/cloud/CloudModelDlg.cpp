@@ -97,7 +97,9 @@ Ref<CloudModelDlg> CloudModelDlg::Current()
 void CloudModelDlg::Begin()
 {
     CloudIdentity::Load();
-    current_page = ParseInt(MessageBox::ReadRegistry(PAGE, "")).value_or(Demo);
+    // Until people choose: demo models come from a server, files can be begun without one.
+    const int first_page = CloudSession::Server().empty() ? OnHeadset : Demo;
+    current_page = ParseInt(MessageBox::ReadRegistry(PAGE, "")).value_or(first_page);
     RefreshDialog();
     Listen();
     // A desktop that works through the link keeps it. Without a server only people start one.

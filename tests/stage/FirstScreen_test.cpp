@@ -181,6 +181,20 @@ TEST_F(FirstScreen, StandsThereAtTheFirstStartAndKeepsTheHeadsetsKey)
         EXPECT_THAT(line, Not(HasSubstr(key)));
 }
 
+TEST_F(FirstScreen, OffersFilesWhereNoServerIsNamedUntilOneChoosesAPage)
+{
+    const char* const NOWHERE = "unity_quest_connection_server=";
+    {
+        auto headset = Start({NOWHERE});
+        ASSERT_TRUE(headset->Shows("There are no files on this headset yet"));
+        headset->PressLine("Demo");
+        EXPECT_TRUE(headset->Shows("No cloud server is set up"));
+        headset->stage.Quit();
+    }
+    auto headset = Start({NOWHERE});
+    EXPECT_TRUE(headset->Shows("No cloud server is set up"));
+}
+
 TEST_F(FirstScreen, ShowsTheNewestCodeForAnAccount)
 {
     auto headset = Start({"unity_cloud_model_dlg_page=1"});
