@@ -256,9 +256,10 @@ void CloudNetworking::StartWebSocket()
         Log::Warning("WebSocket error: " + why);
         NetworkConn::ReportGenericNetworkError();
     };
-    ws->on_close = [link = link] {
+    ws->on_close = [link = link, cloud = Ref(this)] {
         link->Close();
-        CloudIdentity::EndCloudModel("Connection error");
+        if (cloud) // else another model has taken its place
+            CloudIdentity::EndCloudModel("Connection error");
     };
     ws->Connect(url + "?uid=" + MultiPlayerNetworking::GetProcessUid());
 }

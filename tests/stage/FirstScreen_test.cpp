@@ -498,6 +498,25 @@ TEST_F(FirstScreen, ReturnsWhenACloudGreetsAndSaysNoMore)
     EXPECT_TRUE(headset->Shows("Connection error"));
 }
 
+// What the channel of the model before says at its end isn't about the one that comes now.
+TEST_F(FirstScreen, StaysAwayWhileTheNextModelComes)
+{
+    const engine::Path nothing = folder.path / "nothing";
+    engine::SaveFile(nothing, {});
+    peers::Cloud slow({.model = nothing});
+    auto headset = Start({"cloud_base_url=http://127.0.0.1:" + std::to_string(slow.Port())});
+    const Json house{{"name", "House"}, {"hash", "ab-1"}}, barn{{"name", "Barn"}, {"hash", "ab-2"}};
+    SendModels(*headset, {house, barn}, Json::array(), "");
+    headset->Press("House");
+    ASSERT_TRUE(headset->Hides("Collaborate"));
+    slow.Do({{"do", "text"}, {"to", 1}, {"text", {{"cmd", "invalid_hash"}}}});
+    ASSERT_TRUE(headset->Shows("This model doesn't exist on the server"));
+    headset->PressLine("OK");
+    headset->Press("Barn");
+    headset->Frames(200);
+    EXPECT_FALSE(headset->FindText("Collaborate"));
+}
+
 TEST_F(FirstScreen, GoesWithTheModelOfADesktopThatTookItsTime)
 {
     auto headset = Start();
