@@ -185,6 +185,7 @@ void NetworkConn::CmdClearModel(const std::shared_ptr<LocalThreadConnection>& fr
     _latest_selection_command.reset();
     after_update.Forget(DU_SELECTION);
     after_update.Forget(DU_STARTPOINTCLOUD);
+    after_update.Forget(DU_PLACE);
     RemoveInitialTouchHint();
     if (auto cloud = Offered<ICloudSide>(); cloud && !cloud_conn)
         cloud->RemoveCloudNetworking();

@@ -134,6 +134,7 @@ public:
         DU_REUPDATE,
         DU_CHANGELAYERS,
         DU_STARTPOINTCLOUD,
+        DU_PLACE,
         _DU_TOTAL,
     };
     // At once, or when the model is whole again; then only the newest action of a slot runs.

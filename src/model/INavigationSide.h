@@ -2,6 +2,7 @@
 // Moving about in the model, as the model and the desktop link see it. The room of navigation
 // implements and offers this (core/Offered.h). Main thread.
 
+#include <functional>
 #include <optional>
 #include <utility>
 
@@ -29,6 +30,8 @@ public:
     // The model's root goes there; then other people of a session are called along, if they are to.
     virtual void TeleportRegular(engine::Vector3 position, float yaw, float scale) = 0;
     virtual void TeleportBackToWarehouse() = 0; // at once, without fading
+    // Leads to where the model is now, also when a copy of it has taken its place.
+    virtual std::function<void()> WayBack() const = 0;
 
     // Onto the side that the head faces, or upright again; what is at `center` stays there.
     virtual void TiltOrUntiltModel(engine::Vector3 center) = 0;

@@ -78,6 +78,14 @@ void NavigationSide::TeleportBackToWarehouse()
     back->Start();
 }
 
+std::function<void()> NavigationSide::WayBack() const
+{
+    auto back = std::make_shared<TeleportingBack>(*SceneLoader::Get<Model>());
+    if (back->saved_tableau == TableauChanger::Warehouse)
+        back->fadeout_time = 0; // the room stays
+    return [back] { back->Start(); };
+}
+
 void NavigationSide::TiltOrUntiltModel(Vector3 center)
 {
     ScalerRotater::TiltOrUntiltModel(center);

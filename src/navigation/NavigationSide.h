@@ -19,6 +19,7 @@ public:
     void TeleportOutOfWarehouseNow() override;
     void TeleportRegular(engine::Vector3 position, float yaw, float scale) override;
     void TeleportBackToWarehouse() override;
+    std::function<void()> WayBack() const override;
     void TiltOrUntiltModel(engine::Vector3 center) override;
     bool ModelIsStraightUp() const override;
     bool AnyGripButtonPressed() const override;

@@ -244,7 +244,8 @@ void TeleportingStep::ChangeLocation(Model& model)
 
 TeleportingBack::TeleportingBack(const Model& model)
     : saved_position(model.transform->LocalPosition()), saved_scale(model.transform->LocalScale()),
-      saved_rotation(model.transform->LocalRotation())
+      saved_rotation(model.transform->LocalRotation()),
+      saved_tableau(TableauChanger::currentTableau())
 {
 }
 

@@ -111,13 +111,11 @@ public:
     explicit TeleportingBack(const Model& model); // to where the model is now
     engine::Vector3 saved_position, saved_scale;
     engine::Quaternion saved_rotation;
+    TableauChanger::Tableau saved_tableau;
 
 protected:
     void ChangeLocation(Model& model) override;
-    TableauChanger::Tableau NewTableau(const Model&) const override
-    {
-        return TableauChanger::Outside;
-    }
+    TableauChanger::Tableau NewTableau(const Model&) const override { return saved_tableau; }
     std::optional<Rally> RallyAuto() const override { return Rally(); }
 };
 

@@ -14,6 +14,7 @@
 #include "link/IToolSide.h"
 #include "link/InboundCommands.h"
 #include "link/NetworkConn.h"
+#include "model/INavigationSide.h"
 #include "model/Model.h"
 #include "render/Materials.h"
 #include "standalone/C_Notes.h"
@@ -142,7 +143,10 @@ void StandaloneHandler::Done(const std::string& new_filename, bool is_new_file)
         StartSavingFile(false, "new file\ncreated");
     } else {
         RefreshFileList();
-        TheModel().RestorePositionInNewModel();
+        if (way_back)
+            Hub().DoWhenNotUpdating(NetworkConn::DU_PLACE, way_back);
+        else
+            TheModel().RestorePositionInNewModel();
     }
 }
 
@@ -278,8 +282,12 @@ void StandaloneHandler::SaveExistingModelToLocalFile()
             {.title = "Saved",
              .text = "A copy of this model has been saved in the local file '" +
                      Path(path).stem().string() + "'"});
-        if (go_on_in_copy && TheModel().geometry == saved.lock())
-            std::make_shared<StandaloneHandler>()->LoadStandaloneModel(path);
+        if (!go_on_in_copy || TheModel().geometry != saved.lock())
+            return;
+        auto copy = std::make_shared<StandaloneHandler>();
+        if (auto navigation = Offered<INavigationSide>())
+            copy->way_back = navigation->WayBack();
+        copy->LoadStandaloneModel(path);
     });
 }
 

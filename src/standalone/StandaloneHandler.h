@@ -74,6 +74,8 @@ private:
     void Th_ReportComponents(); // as a desktop does, for the page that lists them
     void Th_CheckModel();       // in builds for development: an error when an edit has harmed it
 
+    std::function<void()> way_back; // of a copy: it opens where one stood in the model; else none
+
     // Geometry thread.
     QCommand reported_components;
     bool components_changed = true; // maybe, since then

@@ -30,6 +30,7 @@ struct Navigation : INavigationSide {
         moves.push_back(Text(p.x) + " " + Text(p.z) + " " + Text(yaw) + " " + Text(scale));
     }
     void TeleportBackToWarehouse() override {}
+    std::function<void()> WayBack() const override { return {}; }
     void TeleportOutOfWarehouseNow() override {}
     void TiltOrUntiltModel(Vector3) override {}
     bool ModelIsStraightUp() const override { return true; }

@@ -21,8 +21,8 @@ public:
     {
     }
     using HandTest::Drag, HandTest::Edit, HandTest::FindText, HandTest::Frames,
-        HandTest::FramesUntil, HandTest::Hand, HandTest::Load, HandTest::Logged, HandTest::Take,
-        HandTest::Tip, HandTest::peer, HandTest::stage, HandTest::Live;
+        HandTest::FramesUntil, HandTest::Hand, HandTest::Load, HandTest::Logged, HandTest::Menu,
+        HandTest::Take, HandTest::Tip, HandTest::peer, HandTest::stage, HandTest::Live;
 
     bool Shows(const std::string& words)
     {
@@ -293,6 +293,43 @@ TEST_F(FirstScreen, GoesOnSavingARenamedFileUnderItsNewName)
     EXPECT_EQ(headset->stage.Quit(), 0);
     EXPECT_FALSE(std::filesystem::exists(models / "a.quorvane"));
     EXPECT_GT(engine::ReadFile(models / "kitchen.quorvane").size(), untitled.size());
+}
+
+TEST_F(FirstScreen, LeavesOneWhereOneStandsInACopyOfADesktopsModel)
+{
+    auto headset = Start({"unity_cloud_model_dlg_page=3"});
+    headset->peer.Connect("127.0.0.1", headset->stage.Port());
+    headset->Load(peers::MakeTown());
+    headset->Frames(60);
+    headset->Hand({{"tracked", true}, {"position", {0, 1.2, -1.4}}, {"rotation", {80, 0, 0}}});
+    headset->Frames(5);
+    headset->Hand({{"trigger", 1}}); // at a street
+    headset->Frames(10);
+    headset->Hand({{"trigger", 0}});
+    headset->Frames(100);
+    headset->Hand({{"rotation", {0, 0, 0}}});
+    headset->Tip({0.2, 1.3, 0.4});
+    headset->Menu();
+    headset->Press("flip world");
+    headset->Frames(150);
+    auto model = [&] {
+        const auto answer = headset->stage.Do(R"({"do":"tree","root":"Model"})");
+        std::vector<double> numbers;
+        for (const char* what : {"position", "rotation", "scale"})
+            for (const auto& number : answer.At("tree").List().at(0).At(what).List())
+                numbers.push_back(number.Number());
+        return numbers;
+    };
+    const auto before = model();
+    ASSERT_NEAR(before.at(3), 270, 0.001);
+    ASSERT_NEAR(before.at(6), 1, 0.001);
+    headset->OpenMainMenu();
+    headset->PressObject("Knob");
+    headset->Press("save model to new local file");
+    ASSERT_TRUE(headset->Shows("A copy of this model has been saved"));
+    headset->Frames(200);
+    EXPECT_TRUE(headset->FindText("<b>opened</b>"));
+    EXPECT_THAT(model(), testing::Pointwise(testing::DoubleNear(0.001), before));
 }
 
 TEST_F(FirstScreen, StoresTheUnitsThatAFileIsGiven)
