@@ -49,9 +49,9 @@ DialogPlace FirstScreen::BeforeHead()
 void FirstScreen::AutoShowCloudModel()
 {
     constexpr float PATIENCE = 5; // seconds for a desktop that has connected to send its model
-    constexpr float REACH = 1.5f; // metres from the head
     if (opened_by_itself &&
-        sight.IsLost({.center = opened_by_itself->Canvas()->transform->Position()}, REACH))
+        sight.IsLost({.center = opened_by_itself->Canvas()->transform->Position()},
+                     PopupDialog::REACH))
         opened_by_itself->MovePanelToInitialPosition(BeforeHead());
     const bool model_comes = SceneLoader::Get<NetworkConn>()->IsConnectedForEdits() &&
                              Timed::time() - closed_for_desktop < PATIENCE;

@@ -4,8 +4,10 @@
 #include "engine/ui/Canvas.h"
 #include "vrui/Controller.h"
 #include "vrui/IModelSight.h"
+#include "vrui/MessageBoxDialog.h"
 #include "vrui/Pelmora.h"
 #include "vrui/PopupDialogCanvas.h"
+#include "vrui/Sight.h"
 #include "vrui/ToolFrame.h"
 
 using namespace engine;
@@ -98,6 +100,8 @@ void PopupDialog::ShowDialog(const DialogPlace& place, AutoClose auto_close,
         return;
     CloseExistingTemporaryDialog();
     closes_by_itself = auto_close != AutoClose::None;
+    if (!closes_by_itself)
+        ComeWhenMissed();
     const bool inv = auto_close == AutoClose::Trigger;
     for (auto& ctrl : Controllers(Pelmora::GetControllers())) {
         if (!ctrl)
@@ -115,6 +119,8 @@ void PopupDialog::ShowDialog(const DialogPlace& place, AutoClose auto_close,
 void PopupDialog::MovePanelToInitialPosition(const DialogPlace& place)
 {
     auto canvas = Canvas();
+    canvas->transform->SetLocalPosition(Vector3(0)); // a hand may have carried it off
+    canvas->transform->SetLocalRotation({1, 0, 0, 0});
     const Vector3 reference =
         place.ctrl ? canvas->GetGlobalPos(*place.ctrl) : place.in_front_of->Position();
     Vector3 position;
@@ -156,6 +162,22 @@ void PopupDialog::BringIntoSight()
         nearer = NearerToBeSeen(head, points, this);
         transform->SetPosition(glm::mix(head, transform->Position(), nearer));
     }
+}
+
+// Hands can do nothing else while it is open. Whoever presses elsewhere and doesn't see it gets it.
+void PopupDialog::ComeWhenMissed()
+{
+    IGlobalControllerTracker& hands = Controller::GlobalTracker(Ref<Component>(this));
+    hands.computePriority = [canvas = Canvas()](Controller&) {
+        const bool seen = IsInSight({.center = canvas->transform->Position()}, REACH);
+        return seen ? -std::numeric_limits<float>::infinity() : 0;
+    };
+    for (ControllerEvent* press :
+         {&hands.onTriggerDown, &hands.onGripDown, &hands.onMenuClick, &hands.onTouchPressDown})
+        press->Add([dialog = Ref(this)](Controller&) {
+            dialog->MovePanelToInitialPosition(
+                {.in_front_of = MessageBoxDialog::BeforeHead()->transform});
+        });
 }
 
 bool PopupDialog::CloseExistingTemporaryDialog()

@@ -21,6 +21,8 @@ struct DialogPlace {
 
 class PopupDialog : public engine::Component {
 public:
+    static constexpr float REACH = 1.5f; // metres from the head; farther away nobody finds it
+
     // ── Set in the template ──
     bool isModal = false;                // the tools rest while it is open
     bool ifModalThenHideOverlays = true; // and what they have drawn is hidden
@@ -54,6 +56,7 @@ public:
 
 private:
     bool closes_by_itself = false;
+    void ComeWhenMissed();
     engine::Task FollowMenuOnController(engine::Ref<Controller> follow_ctrl, bool inv,
                                         bool menu_initially_pressed);
 };

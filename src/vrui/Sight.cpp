@@ -20,17 +20,22 @@ Vector3 LookDirection()
            Vector3(0, std::copysign(STEEPEST, forward.y), 0);
 }
 
-bool Sight::IsLost(const Bounds& thing, float reach)
+bool IsInSight(const Bounds& thing, float reach)
 {
     constexpr float AT_THE_RIM = 0.6f; // of the picture: a cosine
-    constexpr float PATIENCE = 2;      // seconds
     const Transform& head = *Pelmora::GetHeadTransform();
     const float distance = glm::distance(head.Position(), thing.center);
     // What of it comes nearest to the middle of the picture.
     const Vector3 place =
         glm::clamp(head.Position() + distance * head.Forward(), thing.Min(), thing.Max());
     const Vector3 way = place - head.Position();
-    if (glm::length(way) <= reach && glm::dot(Normalized(way), head.Forward()) > AT_THE_RIM)
+    return glm::length(way) <= reach && glm::dot(Normalized(way), head.Forward()) > AT_THE_RIM;
+}
+
+bool Sight::IsLost(const Bounds& thing, float reach)
+{
+    constexpr float PATIENCE = 2; // seconds
+    if (IsInSight(thing, reach))
         last_seen = Timed::time();
     if (Timed::time() - last_seen < PATIENCE)
         return false;

@@ -13,12 +13,13 @@
 
 engine::Vector3 LookDirection(); // of the head, nearly level
 
+// Whether something of it is before the person, and within reach: metres from the head.
+bool IsInSight(const engine::Bounds& thing, float reach);
+
 class Sight { // of one thing
 public:
-    // Ask again and again. True: for two seconds nothing of it was before the person, or within
-    // reach; then the time begins anew.
-    bool IsLost(const engine::Bounds& thing,
-                float reach = std::numeric_limits<float>::infinity()); // metres
+    // Ask again and again. True: it wasn't in sight for two seconds; then the time begins anew.
+    bool IsLost(const engine::Bounds& thing, float reach = std::numeric_limits<float>::infinity());
 
 private:
     Timed::Time last_seen = Timed::time();

@@ -89,6 +89,28 @@ TEST_F(Dialogs, AMessageBoxIsNotHiddenByAnOpenDialog)
     }
 }
 
+TEST_F(Dialogs, AMessageBoxComesToWhoeverPressesElsewhereAndDoesNotSeeIt)
+{
+    const Vector3 aside{0.3f, 1.5f, 0.4f};
+    auto press = [&] {
+        Trigger(true);
+        Frames(2);
+        Trigger(false);
+        Frames(2);
+    };
+    MessageBoxDialog::OpenInToolbar({.title = "Hello"});
+    Frames(2);
+    OpenCanvas()->transform->SetPosition(aside); // carried by a hand
+    TipAt({0.3f, 1.2f, -0.3f});
+    Frames(2);
+    press();
+    device->Change(HeadChange{.rotation = Euler({0, 180, 0})});
+    Frames(200);
+    ExpectNear(OpenCanvas()->transform->Position(), aside);
+    press();
+    ExpectNear(OpenCanvas()->transform->Position(), {0, 1.55f, -0.47f}, 5e-4f);
+}
+
 TEST_F(Dialogs, OpensAtTheHand)
 {
     TipAt({0, 1.3f, 0.5f});
