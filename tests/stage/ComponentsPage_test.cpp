@@ -59,7 +59,11 @@ TEST_F(ComponentsPage, AChosenComponentStandsWhereTheHandPutsIt)
     EXPECT_EQ(edit.back(),
               (Json{{"cmd", "apply"}, {"op_name", "Place component"}, {"selected", 1}}));
 
-    Press("Alpha");
+    constexpr int SLOWLY = 60; // frames
+    Tip(*alpha);
+    Trigger(true);
+    Frames(SLOWLY);
+    Trigger(false);
     Tip({3, 1, -2});
     EXPECT_TRUE(Hint().starts_with("place component"));
     Load(peers::MakeHouse()); // the tool ends with the model

@@ -73,6 +73,7 @@ public:
     }
     virtual void HandleDrag(Controller& follow_ctrl, engine::Ref<Controller> other_ctrl) {}
     virtual bool AlwaysStopAfterTriggerRelease() { return false; } // no click-move-click
+    virtual bool LongPressIsClick() { return false; }              // if the hand rests
     virtual void MoveScrollWheel(Controller& controller, bool up) {}
     // True: the tool uses the stick itself.
     virtual bool HandleCustomJoystick(Controller& controller, bool side_effects, float& sensitivity)

@@ -317,7 +317,8 @@ void ToolDriver::TrackMovements(const Controllers& controllers, ToolBase* tool)
         if (!held)
             status = !tool || tool->AlwaysStopAfterTriggerRelease() ? IDLE : BETWEEN_CLICKS;
         else if (glm::distance(hand.position(), s.initial_ctrl_position) > DISTANCE_MOVEMENT_MIN ||
-                 Timed::time() - s.track_start_time > DISTANCE_MOVEMENT_TIME)
+                 (Timed::time() - s.track_start_time > DISTANCE_MOVEMENT_TIME &&
+                  !(tool && tool->LongPressIsClick())))
             status = DRAGGING;
         break;
     case DRAGGING:

@@ -12,6 +12,7 @@ public:
 
     void HandleCancel() override;
     bool EnableMenuButton() override { return false; }
+    bool LongPressIsClick() override { return true; } // it was meant for the page
 
 protected:
     Pick FindPlace(Controller& follow_ctrl, engine::Ref<Controller> other_ctrl);
