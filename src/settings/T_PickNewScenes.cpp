@@ -24,6 +24,8 @@ void T_PickNewScenes::StartTool(Controller& ctrl)
 void T_PickNewScenes::HandleDrag(Controller& follow_ctrl, Ref<Controller>)
 {
     constexpr float ABOVE_HAND = 0.02f, LOOKED_AT = 3; // metres in the world
+    if (StillPressingDown(follow_ctrl))
+        ContinueLockingUsingTool(); // or the release of a long press would add another one
     const Transform &root = *model().transform, &head = *UserHead();
     const Vector3d camera = ShiftUpwards(GetPos(follow_ctrl), GetRot(follow_ctrl), ABOVE_HAND);
     const Vector3 view =

@@ -104,6 +104,10 @@ TEST_F(ScenesPage, EachPressKeepsTheViewAsAScene)
     near("teleport", {metre, 2 * metre, 0, 0, metre, 0, 1, 0, 1, 0, 1});
 
     EXPECT_EQ(Hint(), "add more scenes at your view position");
-    Click();
+    constexpr int LONG = 60; // frames
+    Trigger(true);
+    Frames(LONG);
+    Trigger(false);
     EXPECT_EQ(Edit().size(), 3u);
+    EXPECT_FALSE(peer.Wait({{"cmd", "edit_add_scene"}}, 0.5)) << "one press has added two";
 }
