@@ -46,7 +46,8 @@ void T_PickSkyOrientation::HandleDrag(Controller& follow_ctrl, Ref<Controller>)
                 {.thickness = THICK_LINE});
     if (!held) {
         CustomHint(follow_ctrl, {.touchpad_hint = "done"});
-        grab.reset();
+        if (std::exchange(grab, {}))
+            SceneLoader::OneShotEvent(SkyboxPicker::SaveInRegistry);
         return;
     }
     const auto at = GetSkyboxPosition(model().transform->VectorToWorld(direction));
@@ -57,12 +58,6 @@ void T_PickSkyOrientation::HandleDrag(Controller& follow_ctrl, Ref<Controller>)
     const auto& [sky, click] = *grab;
     SkyboxPicker::SetCustomSkyboxOrientation(sky.yaw + at.yaw - click.yaw,
                                              sky.pitch + at.pitch - click.pitch);
-}
-
-void T_PickSkyOrientation::HandleAccept()
-{
-    if (grab) // the release after a drag; a press comes before its grab
-        SceneLoader::OneShotEvent(SkyboxPicker::SaveInRegistry);
 }
 
 void T_PickSkyOrientation::HandleCancel()

@@ -17,7 +17,6 @@ public:
     void Setup() { grab.reset(); }  // before each use
 
     void HandleDrag(Controller& follow_ctrl, engine::Ref<Controller> other_ctrl) override;
-    void HandleAccept() override;
     bool ContinueDragAfterAccept(Controller&, engine::Ref<Controller>) override { return true; }
     void HandleCancel() override;
     Modes EditToolMode() const override { return {false, false}; }

@@ -91,3 +91,33 @@ TEST_F(Sky, IsAPictureThatThePersonHasChosen)
     again.Do(R"({"do":"frames","n":200})");
     EXPECT_EQ(Overhead(again), own);
 }
+
+TEST_F(Sky, IsTurnedByTheHandUnlessItCancels)
+{
+    Take("Settings");
+    Choose("C:\\Sky.PNG");
+    Send("skybox:C:\\Sky.PNG", Violet());
+    auto kept = [&] { // degrees
+        Frames(5);
+        return std::stod(
+            stage.Do(R"({"do":"preference","key":"unity_skybox"})").At("value").Text());
+    };
+    auto turn = [&](double to) {
+        Trigger(true);
+        Hand({{"rotation", {0, to, 0}}});
+        Frames(2);
+    };
+    Tip(FindText("Turn sky").value());
+    Click();
+    Frames(60);
+    turn(30);
+    Trigger(false); // so quickly that it might be a click
+    EXPECT_NEAR(kept(), 30, 0.01);
+    turn(90);
+    Hand({{"primary", true}});
+    Frames(2);
+    Hand({{"primary", false}});
+    Trigger(false);
+    EXPECT_TRUE(FindText("Turn sky")) << "the page is back";
+    EXPECT_NEAR(kept(), 30, 0.01);
+}
