@@ -1,5 +1,6 @@
 // Colour and texture as they are, solid.
 default _Color 1 1 1 1
+default _Fogged 1
 
 --common
 #include "Lighting.glsl"
@@ -23,6 +24,7 @@ void main()
 }
 --fragment
 uniform vec4 _Color;
+uniform float _Fogged; // 0: what people read, which no fog covers
 uniform sampler2D _MainTex;
 uniform float _MainTex_bias;
 in vec3 world;
@@ -32,5 +34,6 @@ out vec4 result;
 void main()
 {
     result = _Color * tint * texture(_MainTex, at, _MainTex_bias);
-    result.rgb = e_with_fog(result.rgb, world);
+    if (_Fogged > 0.0)
+        result.rgb = e_with_fog(result.rgb, world);
 }

@@ -1,6 +1,7 @@
 // Colour and texture as they are, see-through by their alpha.
 queue SEE_THROUGH
 default _Color 1 1 1 1
+default _Fogged 1
 default _Cull 0 0 0 0
 
 --common
@@ -28,6 +29,7 @@ void main()
 }
 --fragment
 uniform vec4 _Color;
+uniform float _Fogged; // 0: what people read, which no fog covers
 uniform sampler2D _MainTex;
 uniform float _MainTex_bias;
 in vec3 world;
@@ -37,5 +39,6 @@ out vec4 result;
 void main()
 {
     result = _Color * tint * texture(_MainTex, at, _MainTex_bias);
-    result.rgb = e_with_fog(result.rgb, world);
+    if (_Fogged > 0.0)
+        result.rgb = e_with_fog(result.rgb, world);
 }

@@ -13,15 +13,20 @@
 using namespace engine;
 using namespace parts;
 
-ENGINE_MATERIAL("Dialogs/Panel", "Unlit", [](Material& m) { m.Set("_Color", PANEL); })
+static void Paint(Material& m, Color color)
+{
+    m.Set("_Color", color);
+    m.Set("_Fogged", 0.0f); // as little as the texts on it
+}
+ENGINE_MATERIAL("Dialogs/Panel", "Unlit", [](Material& m) { Paint(m, PANEL); })
 ENGINE_MATERIAL("Dialogs/Panel Transparent", "UnlitTransparent", [](Material& m) {
-    m.Set("_Color", Color{PANEL.r, PANEL.g, PANEL.b, 0.3f});
+    Paint(m, {PANEL.r, PANEL.g, PANEL.b, 0.3f});
     m.queue = 2900; // before all canvases
 })
-ENGINE_MATERIAL("Dialogs/Title", "Unlit", [](Material& m) { m.Set("_Color", parts::TITLE); })
+ENGINE_MATERIAL("Dialogs/Title", "Unlit", [](Material& m) { Paint(m, parts::TITLE); })
 ENGINE_MATERIAL("Dialogs/Title Touched", "Unlit",
-                [](Material& m) { m.Set("_Color", Color{0.42f, 0.43f, 0.46f, 1}); })
-ENGINE_MATERIAL("Dialogs/Title Dragged", "Unlit", [](Material& m) { m.Set("_Color", MAIN); })
+                [](Material& m) { Paint(m, {0.42f, 0.43f, 0.46f, 1}); })
+ENGINE_MATERIAL("Dialogs/Title Dragged", "Unlit", [](Material& m) { Paint(m, MAIN); })
 
 // Signs that are white where their texture is red.
 ENGINE_MATERIAL("Dialogs/Drawing", "CanvasDrawing", [](Material&) {})

@@ -148,6 +148,24 @@ TEST_F(Settings, TheTimeMovesTheShadows)
     EXPECT_NEAR(0.45 + (end - picture.height / 2) / metre, 0.4705 / 0.8824, 0.02);
 }
 
+TEST_F(Settings, StayLegibleInTheFogOfTheModel)
+{
+    const Place words = FindText("Quality (high)").value();
+    auto ground_of_words = [&](const char* name) {
+        constexpr int MIDDLE = 200, AROUND = 20; // pixels
+        const Image picture = Look(name, {words[0], words[1], words[2] - 0.4}, {0, 0, 0});
+        int brightest = 0;
+        for (int x = MIDDLE - AROUND; x <= MIDDLE + AROUND; ++x)
+            for (int y = MIDDLE - AROUND; y <= MIDDLE + AROUND; ++y)
+                brightest = std::max(brightest, Grey(picture, x, y));
+        return brightest;
+    };
+    const int clear = ground_of_words("clear");
+    constexpr double BLACK = 0, FAR = 20; // inches
+    Send({{"cmd", "shadow_info"}, {"v", {0, 0, 1}}, {"transform", {3, BLACK, 0, FAR}}});
+    EXPECT_EQ(ground_of_words("in fog"), clear);
+}
+
 TEST_F(Background, IsTheModelWhereItStoodOutside)
 {
     constexpr double AWAY = 20; // metres; the model itself returns into the warehouse

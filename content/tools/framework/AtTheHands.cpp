@@ -30,8 +30,10 @@ Ref<RenderTexture> Shared()
 
 } // namespace
 
-ENGINE_MATERIAL("Tools/Text At Hand", "UnlitTransparent",
-                [](Material& m) { m.Set("_MainTex", Ref<Texture>(Shared())); })
+ENGINE_MATERIAL("Tools/Text At Hand", "UnlitTransparent", [](Material& m) {
+    m.Set("_MainTex", Ref<Texture>(Shared()));
+    m.Set("_Fogged", 0.0f);
+})
 
 ENGINE_TEMPLATE("Tools/Text At Hand", [](SceneObject& root) {
     auto panel = SceneObject::Create("Panel", root.transform);
