@@ -62,8 +62,12 @@ Item TransportModes()
 Item ContinuousMovements()
 {
     const bool on = GetContinuousMovementOption();
+    auto toggle = [on] {
+        SetContinuousMovementOption(!on);
+        SettingsDialog::RefreshCurrentPage(); // the options have the same switch
+    };
     return Item(
-        "continuous movements", Item::CheckedIf(on), [on] { SetContinuousMovementOption(!on); },
+        "continuous movements", Item::CheckedIf(on), toggle,
         "Lets you walk around with the joystick up/down\nor touching the touchpad near the "
         "top/bottom.\nIt is more natural at first try than teleporting.\nKnown to cause motion "
         "sickness to some people, either\nquickly or after a while. In that case, please take\na "

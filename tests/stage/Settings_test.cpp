@@ -99,6 +99,17 @@ TEST_F(Settings, EdgesFollowTheDesktopUntilTheUserChooses)
     EXPECT_FALSE(IsOn("Edges"));
 }
 
+TEST_F(Settings, FollowTheMenuOfTheTeleportTool)
+{
+    Press("Options");
+    EXPECT_FALSE(IsOn("Continuous"));
+    Take("T_Teleport");
+    Tip({-0.5, 1.1, 0.1}); // clear of the page
+    Menu();
+    Press("continuous movements");
+    EXPECT_TRUE(IsOn("Continuous"));
+}
+
 TEST_F(Settings, TheTimeMovesTheShadows)
 {
     constexpr int64_t NEW_YEAR = 1704067200, DAY = 86400; // 2024, in seconds since 1970
