@@ -309,7 +309,15 @@ TeleportingTurnInPlace::TeleportingTurnInPlace(Vector3 fix_point) : global_posit
 
 void TeleportingTurnInPlace::ChangeLocation(Model& model)
 {
-    TurnModel(model, global_position, angle_degrees.value_or(0), !angle_degrees);
+    if (angle_degrees)
+        return TurnModel(model, global_position, *angle_degrees, false);
+    const Vector3 stood = model.GetWorldBoundsIncludingY0().center;
+    TurnModel(model, global_position, 0, true);
+    if (TableauChanger::currentTableau() != TableauChanger::Warehouse)
+        return; // the person stands in the model, and keeps their place there
+    // Turned about a point beside it, it could have come to stand behind the person.
+    const Vector3 off = stood - model.GetWorldBoundsIncludingY0().center;
+    model.transform->SetPosition(model.transform->Position() + Vector3(off.x, 0, off.z));
 }
 
 void TeleportingTurnInPlace::TurnModel(Model& model, Vector3 global_fixpoint, float angle_degrees,
