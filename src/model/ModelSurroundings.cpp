@@ -126,7 +126,8 @@ void Model::ChangedModelScale()
     const auto& fog = DisplayOptions::Current().option_fog;
     if (!fog)
         return;
-    const float scale = transform->LocalScale().y;
+    // A fog as small as a small model would hide the room around it, and mostly the model, too.
+    const float scale = std::max(transform->LocalScale().y, 1.0f);
     Surroundings& around = TheSurroundings();
     around.fog_start = fog->start_distance * scale;
     around.fog_end = fog->stop_distance * scale;

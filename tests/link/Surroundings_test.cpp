@@ -57,14 +57,17 @@ TEST_F(InItsSurroundings, FogKeepsItsPlaceInTheModel)
     Peer peer;
     Connect(peer);
     ASSERT_TRUE(Load(peer, peers::MakeSquare()));
-    Root().transform->SetLocalScale(Vector3(0.5f));
+    Root().transform->SetLocalScale(Vector3(2));
     SendAndWait(peer, {{"cmd", "shadow_info"}, {"transform", {3, 12615744, 100, 400}}});
     const Surroundings& around = TheSurroundings();
     EXPECT_EQ(around.fog, Surroundings::FogMode::Linear);
-    EXPECT_NEAR(around.fog_start, 1.27f, 1e-5f);
-    EXPECT_NEAR(around.fog_end, 5.08f, 1e-5f);
+    EXPECT_NEAR(around.fog_start, 5.08f, 1e-5f);
+    EXPECT_NEAR(around.fog_end, 20.32f, 1e-5f);
+    Root().transform->SetLocalScale(Vector3(0.5f));
+    Root().MovedOrScaled(true, true);
+    EXPECT_NEAR(around.fog_end, 10.16f, 1e-5f) << "or it would hide the room";
     SendAndWait(peer, {{"cmd", "shadow_info"}, {"transform", {3, 0}}}); // half a fog: ignored
-    EXPECT_NEAR(around.fog_end, 5.08f, 1e-5f);
+    EXPECT_NEAR(around.fog_end, 10.16f, 1e-5f);
     SendAndWait(peer, {{"cmd", "shadow_info"}, {"transform", {0}}});
     EXPECT_EQ(around.fog, Surroundings::FogMode::Off);
 }
