@@ -236,6 +236,23 @@ TEST_F(Moving, TheStickGlidesOverLowStepsAndStopsAtHighOnes)
     ExpectRoot({0, 0, -6.73});
 }
 
+TEST_F(Moving, TheStickDoesntHideTheModelBehindAWallOfTheRoom)
+{
+    Load(peers::MakeTown());
+    Hand({{"tracked", true}, {"position", {0, 1, 0.3}}});
+    Frames(5);
+    Hand({{"stick", {0, 1}}});
+    Frames(100); // about three metres
+    Hand({{"stick", {0, 0}}});
+    Frames(80);
+    EXPECT_TRUE(InTheRoom());
+    Hand({{"stick", {0, 1}}});
+    Frames(150);
+    Hand({{"stick", {0, 0}}});
+    Frames(80);
+    EXPECT_FALSE(InTheRoom());
+}
+
 TEST_F(Walking, AWalkGoesInJumpsUntilAButtonStopsIt)
 {
     Load(peers::MakeYard());
