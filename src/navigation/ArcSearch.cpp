@@ -114,8 +114,10 @@ bool SlideDown(const Geometry::BVHAccess& access, const Parabola& arc, float rea
     fall.A = real_A;
     fall.confirmVertex = arc.confirmVertex;
     const bool upright = SLIDE_SPEED * (n.x * n.x - n.y * n.y + n.z * n.z) > 1e-3f;
+    // In a small model one falls faster, and must get as far from the wall.
+    const float speed = SLIDE_SPEED * std::sqrt(2 * real_A / Physics::gravity.y);
     if (upright)
-        fall.projectileVelocity = SLIDE_SPEED * Vector3(n.x, -n.y, n.z);
+        fall.projectileVelocity = speed * Vector3(n.x, -n.y, n.z);
     const auto face = fall.IntersectInsideBVHTree(access.bvh_tree(), SLIDE_DURATION, ignore);
     if (!face)
         return false;

@@ -114,6 +114,21 @@ TEST_F(TheArc, KnowsWhereOneCanStand)
     EXPECT_EQ(hit.material, nullptr) << "but the ground itself is";
 }
 
+TEST_F(TheArc, EndsAsFarFromTheWallsOfASmallModel)
+{
+    Play(peers::MakeYard().frames);
+    Settle();
+    const Parabola against_the_wall = Throw({2, 1, 0}, {5, 0, 0});
+    auto access = geometry->WaitBVHAccess();
+    auto lands = [&](float scale) {
+        GeomCastHit hit;
+        Th_FindProjectileCollision(*geometry, *access, against_the_wall, -4.905f / scale, false,
+                                   true, {}, hit);
+        return hit.w_point;
+    };
+    EXPECT_LT(glm::distance(lands(0.03f), lands(1)), 1e-3f);
+}
+
 TEST_F(TheArc, FindsTheFloorOfAScan)
 {
     scan = Bounds::FromMinMax({-30, -2, -10}, {50, 5, 10});
