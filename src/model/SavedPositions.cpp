@@ -59,7 +59,10 @@ void Model::SavePositionInExistingModel()
     auto entries = Read();
     const size_t removed =
         std::erase_if(entries, [&](const std::string& entry) { return entry.starts_with(key); });
-    if (TableauChanger::currentTableau() == TableauChanger::Outside) {
+    // Of its turn only the yaw is kept: a flipped model would come back overhead.
+    const auto navigation = Offered<INavigationSide>();
+    const bool upright = !navigation || navigation->ModelIsStraightUp();
+    if (TableauChanger::currentTableau() == TableauChanger::Outside && upright) {
         const Vector3 at = transform->Position();
         const float yaw = EulerDegrees(transform->Rotation()).y;
         std::string entry = KeyOf(*this, true);

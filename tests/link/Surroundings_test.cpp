@@ -13,6 +13,7 @@ namespace {
 struct Navigation : INavigationSide {
     Teleports marker = Teleports::NotYet;
     std::vector<std::string> moves;
+    bool is_flipped = false;
 
     Navigation() { Offer<INavigationSide>(this); }
     ~Navigation() { TakeBack<INavigationSide>(this); }
@@ -33,7 +34,7 @@ struct Navigation : INavigationSide {
     std::function<void()> WayBack() const override { return {}; }
     void TeleportOutOfWarehouseNow() override {}
     void TiltOrUntiltModel(Vector3) override {}
-    bool ModelIsStraightUp() const override { return true; }
+    bool ModelIsStraightUp() const override { return !is_flipped; }
     bool AnyGripButtonPressed() const override { return false; }
     static std::string Text(float number) { return NumberText(number); }
 };
@@ -143,6 +144,12 @@ TEST_F(InItsSurroundings, AReopenedModelIsWhereItWasLastSeen)
     Frames(2);
     EXPECT_EQ(navigation.moves, std::vector<std::string>{"1 3 0 0.5"});
 
+    navigation.is_flipped = true;
+    Root().SavePositionInExistingModel();
+    EXPECT_EQ(Preferences::Get("unity_recent_locations"), "") << "it would hang in the air";
+
+    navigation.is_flipped = false;
+    Root().SavePositionInExistingModel();
     TableauChanger::UpdateTableau(TableauChanger::Warehouse);
     Root().SavePositionInExistingModel();
     EXPECT_EQ(Preferences::Get("unity_recent_locations"), "");
