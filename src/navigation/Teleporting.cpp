@@ -337,4 +337,5 @@ void TeleportingTurnInPlace::TurnModel(float turn_delta)
         TurnModel(TheModel(), Vector3(0), turn_delta, false);
     else
         TurnModel(TheModel(), HeadPosition(), -turn_delta, false);
+    TheModel().SetShadowInfo(); // or the sun would turn along
 }

@@ -3,6 +3,8 @@
 #include "core/MessageBox.h"
 #include "model/DisplayOptions.h"
 #include "navigation/IClickableComponents.h"
+#include "render/DrawnModel.h"
+#include "render/SkyboxPicker.h"
 
 using namespace engine;
 
@@ -90,6 +92,19 @@ TEST_F(NavigationTest, AModelOnItsSideStaysThereHoweverOftenItTurns)
     for (int i = 1; i < 4000; i++)
         TeleportingTurnInPlace::TurnModel(90);
     EXPECT_LT(glm::distance(corner(), before), 1e-3f);
+}
+
+TEST_F(NavigationTest, TheSunOfTheRoomStaysWhereItIsWhenTheStickTurnsTheModel)
+{
+    Load(peers::MakeBox());
+    TableauChanger::UpdateTableau(TableauChanger::Warehouse);
+    Root().SetShadowInfo();
+    auto sun = [&] {
+        return Root().transform->VectorToWorld(Root().huge_sketch->Inside().light_direction);
+    };
+    const Vector3 before = sun();
+    TeleportingTurnInPlace::TurnModel(90);
+    EXPECT_LT(glm::distance(sun(), before), 1e-3f);
 }
 
 TEST_F(NavigationTest, OfManyDestinationsAtOnceOnlyTheLastOnesArePlayed)
