@@ -254,6 +254,27 @@ TEST_F(NavigationTest, ABusyModelKeepsTheLastAnswerForAMoment)
     teleporter.CancelArc();
 }
 
+TEST_F(NavigationTest, APictureOfTheSkyTurnsAlongWhileHandsTurnTheModel)
+{
+    Load(peers::MakeBox());
+    const Path file = DocumentsFolder() / "sky.png";
+    std::filesystem::create_directories(file.parent_path());
+    SaveFile(file, EncodePng({16, 8, Format::RGB24, std::vector<uint8_t>(16 * 8 * 3)}));
+    ASSERT_TRUE(SkyboxPicker::SetCustomSkybox(file));
+    left().tracked = true;
+    MoveTo({-0.2, 1, 0.3}, 0);
+    Camera::Main()->SetEnabled(false);
+    for (int i = 0; i < 10; i++) {
+        MoveTo({0.2, 1, 0.3 + 0.04 * i}, 1);
+        Grip(true, 0);
+        Grip(true, 1);
+        SceneLoader::Get<ScalerRotater>()->DoTracking(Pelmora::GetControllers());
+        Frames(1);
+    }
+    EXPECT_GT(SkyboxPicker::GetCustomSkyboxOrientation(false).yaw, 10);
+    EXPECT_NEAR(SkyboxPicker::GetCustomSkyboxOrientation(true).yaw, 0, 1e-3) << "in the model";
+}
+
 TEST_F(NavigationTest, AimingGlidingAndGrippingMakeNothingNew)
 {
     Load(peers::MakeYard());

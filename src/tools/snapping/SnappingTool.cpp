@@ -420,9 +420,9 @@ void SnappingTool::ChangedTopLevelScalePositionRotation(bool more_changes_coming
     const auto model = Selection::GetModel();
     model->ChangedModelScale();
     model->ChangeHoleInGround();
+    SkyboxPicker::FixCustomSkyboxOrientation();
     if (more_changes_coming)
         return;
-    SkyboxPicker::FixCustomSkyboxOrientation();
     ZozeRevezu::FixDashedEdgeScale(DisplayScale());
     NearbyVertices::ClearCache();
 }
