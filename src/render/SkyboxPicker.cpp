@@ -128,6 +128,7 @@ bool SkyboxPicker::SetCustomSkybox(const std::filesystem::path& filename)
     if (!image)
         return false;
     FreeSkybox();
+    state->default_skybox_mode = DEFAULT_SKY; // it takes the place of any other choice
     state->custom_skybox_filename = filename.string();
     state->custom_texture = Owned(Texture::Create(*image, false));
     Texture& texture = *state->custom_texture.Get();

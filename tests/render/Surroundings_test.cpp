@@ -143,6 +143,8 @@ TEST_F(SurroundingsTest, TheRealRoomShowsOnlyWithoutFogAndPicture)
     EXPECT_EQ(TheDevice().CurrentBlend(), Blend::Opaque);
     SkyboxPicker::SetUniformColor({});
     EXPECT_TRUE(SkyboxPicker::AlwaysHideWarehouse());
+    ASSERT_TRUE(SkyboxPicker::SetCustomSkybox(SkyPicture()));
+    EXPECT_EQ(SkyboxPicker::DefaultSkyboxMode(), SkyboxPicker::DEFAULT_SKY) << "chosen last";
 }
 
 TEST_F(SurroundingsTest, TheSkyStaysWhereTheRealRoomCannotShow)
