@@ -134,13 +134,13 @@ void ScalerRotater::DoTracking(const Controllers& controllers)
         bool& holds_other = ctrl->GetAdditionalData(grips_hold_other);
         if (!ctrl->gripPressed())
             holds_other = false;
-        if (ctrl == grip_first || ctrl == grip_second || !GripCounts(*ctrl))
+        if (holds_other || ctrl == grip_first || ctrl == grip_second || !GripCounts(*ctrl))
             continue;
         const auto local = LocalTool::FromController(*ctrl);
         const auto tool = local ? local->FetchLocalToolBase(*ctrl) : nullptr;
         if (tool && tool->LocalToolGripDown(*ctrl))
             holds_other = true;
-        else if (!holds_other)
+        else
             GripDown(*ctrl);
     }
     if (grip_second && !GripCounts(*grip_second))

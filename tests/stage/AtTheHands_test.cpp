@@ -1,6 +1,6 @@
 // What stands at the hands while they work, from outside.
 
-#include "stage/HandTest.h"
+#include "stage/PageTest.h"
 
 using namespace engine;
 
@@ -20,6 +20,10 @@ protected:
         });
         return shown;
     }
+};
+
+struct TwoDialogs : PageTest {
+    TwoDialogs() : PageTest("Options") { Press("Choose tools..."); }
 };
 
 } // namespace
@@ -43,4 +47,39 @@ TEST_F(AtTheHands, AMenuIsNotCoveredByPointersAndLeavesTheLength)
     ASSERT_FALSE(FindText("set length..."));
     EXPECT_GE(PointersInTheModel(), before);
     EXPECT_TRUE(FindText(" mm"));
+}
+
+TEST_F(TwoDialogs, OneIsCarriedPastTheOtherAndGivenToTheOtherHand)
+{
+    const char *carried = "Warehouse", *passed = "Stays where it opens";
+    const Place from = FindText(carried).value(), to = FindText(passed).value();
+    auto go = [&](const char* hand, const Place& start, const Place& end) {
+        constexpr int STEPS = 25;
+        for (int i = 1; i <= STEPS; ++i) {
+            Place between;
+            for (size_t axis = 0; axis < 3; ++axis)
+                between[axis] = start[axis] + (end[axis] - start[axis]) * i / STEPS;
+            Tip(between, hand);
+        }
+    };
+    auto expect = [&](const char* words, const Place& place) {
+        const Place at = FindText(words).value();
+        for (size_t axis = 0; axis < 3; ++axis)
+            EXPECT_NEAR(at[axis], place[axis], 0.001) << words;
+    };
+    Tip(from);
+    Hand({{"grip", true}});
+    Frames(5);
+    go(RIGHT, from, to);
+    expect(carried, to);
+    expect(passed, to);
+    go(RIGHT, to, from);
+
+    const Place aside{from[0] - 0.3, from[1], from[2]};
+    Tip(from, LEFT);
+    Hand({{"grip", true}}, LEFT);
+    Frames(5);
+    go(LEFT, from, aside);
+    expect(carried, aside);
+    expect(passed, to);
 }
