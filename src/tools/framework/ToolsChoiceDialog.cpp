@@ -100,6 +100,8 @@ void ToolsChoiceDialog::OnStart()
 
 void ToolsChoiceDialog::AddIcon(GrayTool& tool)
 {
+    if (const auto show = tool.onActivate) // some get their look only then
+        show();
     auto picture = Instantiate(tool.object, toolsPanel);
     // Only what can be seen of it. A tool goes before the icon that it stands on.
     for (auto& part : picture->Below<ToolBase>(true))

@@ -32,6 +32,17 @@ TEST_F(ToolTest, TheFirstClickBeginsTheChoiceTheNextOnesMakeIt)
     }
 }
 
+TEST_F(ToolTest, AnIconThatGetsItsLookWhenItShowsHasItInTheDialogToo)
+{
+    auto icon = tool->object->Get<GrayTool>();
+    icon->submenuFrom = SceneObject::Create("Above", toolbox->transform)->Add<GrayTool>();
+    icon->onActivate = [icon] { SceneObject::Create("Look", icon->transform); };
+    auto dialog = PopupDialogsContainer::OpenDialog<ToolsChoiceDialog>({.ctrl = &Hand()});
+    Frames(3);
+    ASSERT_EQ(dialog->toolsPanel->ChildCount(), 1);
+    EXPECT_TRUE(dialog->toolsPanel->Child(0)->Find("Look"));
+}
+
 TEST_F(ToolTest, AnyStoredTextCanBeRead)
 {
     struct {
