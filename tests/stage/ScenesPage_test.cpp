@@ -80,6 +80,33 @@ TEST_F(ScenesPage, APressLeadsThereUnlessTheModelIsLocked)
     EXPECT_FALSE(peer.Wait({{"cmd", "change_to_scene"}}, 0));
 }
 
+TEST_F(ScenesPage, AFlippedModelIsLockedAsItStands)
+{
+    auto turned = [&] {
+        const auto model = stage.Do(R"({"do":"tree","root":"Model"})");
+        return model.At("tree").List().at(0).At("rotation").List().at(0).Number();
+    };
+    Take("T_Teleport");
+    Tip({0.3, 1, 0.1});
+    Menu();
+    Frames(10);
+    Press("flip world 90°");
+    Frames(60); // behind the black
+    const double flipped = turned();
+    ASSERT_NE(flipped, 0);
+    Take("Settings");
+    Frames(20);
+    Press("Scenes");
+    Press("Lock model position");
+    Tip(FindText("lock current position").value());
+    Click();
+    for (int i = 0; i < 40; ++i) {
+        Frames(1);
+        ASSERT_EQ(turned(), flipped) << "after " << i << " frames";
+    }
+    EXPECT_TRUE(FindText("Unlock model position"));
+}
+
 TEST_F(ScenesPage, EachPressKeepsTheViewAsAScene)
 {
     using testing::DoubleNear;

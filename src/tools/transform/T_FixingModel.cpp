@@ -146,15 +146,15 @@ void T_FixingModel::PositionModelInSpace(Controller& ctrl, bool quick)
             return;
         if (auto used = GetCurrentlyUsedTool())
             used->Cancel();
-        auto navigation = Offered<INavigationSide>();
-        if (navigation && !navigation->ModelIsStraightUp())
-            navigation->TiltOrUntiltModel(hand->position());
         if (quick) {
             model().fixed_model_position = true;
             LeaveWarehouse();
             FixHere();
             return;
         }
+        auto navigation = Offered<INavigationSide>();
+        if (navigation && !navigation->ModelIsStraightUp())
+            navigation->TiltOrUntiltModel(hand->position());
         auto tools = FindAll<T_FixingModel>();
         auto tool = tools.empty()
                         ? Instantiate(Resource<T_FixingModel>("Transform/Fixing the model"))
