@@ -4,7 +4,8 @@
 
 namespace {
 
-constexpr double STEEP = 0.5; // how far normals rise: 30° off upright
+constexpr double STEEP = 0.5;    // how far normals rise: 30° off upright
+constexpr double UPRIGHT = 0.05; // 3° off it
 
 bool IsParallel(const Vector3d& normal, const Vector3d& other)
 {
@@ -137,6 +138,15 @@ public:
             GoRound(edge.line);
         return edge.next[side.front];
     }
+    // Whether another face lies in the same plane beyond that edge.
+    bool GoesOn(const Face& face, const Edge& edge) const
+    {
+        const auto [first, end] = around.equal_range(edge.line);
+        return std::any_of(first, end, [&](const auto& entry) {
+            const Face* other = entry.second.first;
+            return other != &face && other->definition->plane.SameAs(face.definition->plane);
+        });
+    }
 
 private:
     struct Spoke {
@@ -209,13 +219,7 @@ public:
     }
     bool ShowsMostlyBacks() const
     {
-        double backs = 0; // m²
-        for (const FaceSide& side : sides)
-            side.face->definition->ForEachLoop([&](const FaceDefinition::Loop& loop) {
-                const double area = ContentEdit::SignedArea(*side.face->definition, loop);
-                backs += side.front ? -area : area;
-            });
-        return backs > 0;
+        return IsUpright(start) ? BacksAtItsCorners() > POINT_EPSILON : Backs() > 0;
     }
     // How far the body reaches that one is inside of, in metres; infinite: of none.
     double Room() const
@@ -236,6 +240,35 @@ public:
 
 private:
     bool IsWhole() const { return at == sides.size(); }
+    static bool IsUpright(const FaceSide& side)
+    {
+        return std::abs(side.face->definition->plane.normal.y) < UPRIGHT;
+    }
+    double Backs() const // m² more than of fronts
+    {
+        double backs = 0;
+        for (const FaceSide& side : sides)
+            side.face->definition->ForEachLoop([&](const FaceDefinition::Loop& loop) {
+                const double area = ContentEdit::SignedArea(*side.face->definition, loop);
+                backs += side.front ? -area : area;
+            });
+        return backs;
+    }
+    // The same for the walls beside the one in which one began, in metres along the corners: a
+    // steep roof shows its back in a room, too, and is larger than all else. A thin wall behind
+    // which the first one goes on only divides a house, and may look to either side.
+    double BacksAtItsCorners() const
+    {
+        double backs = 0;
+        for (const FaceSide& side : sides)
+            if (side.face->definition->plane.SameAs(start.face->definition->plane))
+                for (const Edge& edge : side.face->edges) {
+                    const FaceSide next = surroundings.Next(side, edge);
+                    if (IsUpright(next) && !surroundings.GoesOn(*side.face, edge))
+                        backs += (next.front ? -1 : 1) * (edge.line.v2 - edge.line.v1).magnitude();
+                }
+        return backs;
+    }
     void Add(const FaceSide& side)
     {
         const View*& seen_in = side.SeenIn();

@@ -173,6 +173,74 @@ TEST_F(ModellingTest, AWindowOpensIntoAClosedRoom)
     EXPECT_THROW(FaceAt({1, 1, 2}), std::runtime_error);
 }
 
+// Its roof shows more backs than all else shows fronts.
+TEST_F(ModellingTest, AWindowOpensIntoAHouseWithASteepRoof)
+{
+    DrawSquare(-5, 9);
+    DrawSquare(0, 4);
+    DrawSquare(0.25, 3.75);
+    Run({PushPull(FaceAt({0.125, 0, 2}), 2)});
+    for (double x : {0, 4})
+        for (double z : {0, 4})
+            Run({Line({x, 2, z}, {x, 6, 2})});
+    Run({Line({0, 6, 2}, {4, 6, 2})});
+    for (double x : {0, 4}) {
+        DrawLoop({{x, 0.5, 1.5}, {x, 1.5, 1.5}, {x, 1.5, 2.5}, {x, 0.5, 2.5}});
+        Run({PushPull(FaceAt({x, 1, 2}), -0.25)});
+        EXPECT_THROW(FaceAt({x == 0 ? 0.25 : 3.75, 1, 2}), std::runtime_error);
+    }
+}
+
+// In the middle one of three, both of them show their backs.
+TEST_F(ModellingTest, AWindowOpensIntoARoomBetweenThinWalls)
+{
+    DrawSquare(-5, 9);
+    DrawSquare(0, 4);
+    DrawSquare(0.25, 3.75);
+    Run({PushPull(FaceAt({0.125, 0, 2}), 2)});
+    Run({Face({{0.25, 2, 0.25}, {3.75, 2, 0.25}, {3.75, 2, 3.75}, {0.25, 2, 3.75}})});
+    for (double x : {1, 3}) {
+        Run({Face({{x, 0, 0.25}, {x, 2, 0.25}, {x, 2, 3.75}, {x, 0, 3.75}})});
+        if (FaceAt({x, 1, 2})->plane.normal.x * (x - 2) < 0)
+            Run({Pick(FaceAt({x, 1, 2})), Simple("edit_reverse")});
+    }
+    DrawLoop({{1.5, 0.5, 0}, {2.5, 0.5, 0}, {2.5, 1.5, 0}, {1.5, 1.5, 0}});
+    Run({PushPull(FaceAt({2, 1, 0}), -0.25)});
+    EXPECT_THROW(FaceAt({2, 1, 0.25}), std::runtime_error);
+}
+
+// Its gable walls meet only the floor and the roof.
+TEST_F(ModellingTest, AWindowOpensIntoAnAttic)
+{
+    DrawSquare(0, 4);
+    for (double x : {0, 4})
+        for (double z : {0, 4})
+            Run({Line({x, 0, z}, {x, 2, 2})});
+    Run({Line({0, 2, 2}, {4, 2, 2})});
+    for (double x : {0, 4})
+        Run({PushPull(FaceAt({x, 1, 2}), -0.25, true)});
+    DrawLoop({{0, 0.5, 1.5}, {0, 1, 1.5}, {0, 1, 2.5}, {0, 0.5, 2.5}});
+    Run({PushPull(FaceAt({0, 0.75, 2}), -0.25)});
+    EXPECT_THROW(FaceAt({0.25, 0.75, 2}), std::runtime_error);
+}
+
+// The one at the corner was pulled up last, so both walls to its neighbours look into it.
+TEST_F(ModellingTest, TheWallToAHouseAtACornerStaysWhenItsNeighbourGoes)
+{
+    DrawSquare(-9, 19);
+    for (auto [x, z] : {std::pair{4, 0}, {0, 4}, {0, 0}}) {
+        const double left = x, front = z;
+        DrawLoop({{left, 0, front},
+                  {left + 4, 0, front},
+                  {left + 4, 0, front + 4},
+                  {left, 0, front + 4}});
+    }
+    for (auto [x, z] : {std::pair{6, 2}, {2, 6}, {2, 2}})
+        Run({PushPull(FaceAt({double(x), 0, double(z)}), 3, true)});
+    Run({PushPull(FaceAt({8, 1, 2}), -4)});
+    EXPECT_EQ(FaceAt({4, 1, 2})->plane.normal, Vector3d::right);
+}
+
 // In whatever order its lines are drawn, and whichever way each.
 TEST_F(ModellingTest, ABodyMadeOfLinesLooksOutwards)
 {
