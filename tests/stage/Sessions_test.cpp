@@ -172,6 +172,28 @@ TEST(Sessions, ShowWhatTheOtherDraws)
     EXPECT_TRUE(ben.FramesUntil([&] { return ben.Hint() == "line from vertex"; }));
 }
 
+TEST(Sessions, ShowNothingOfAHandThatLeftWhileOneReadAMenu)
+{
+    peers::Cloud cloud;
+    Person anna(cloud), ben(cloud);
+    anna.Join();
+    ben.Join();
+    const auto sees = [&](int things) {
+        return Together({&anna, &ben}, [&] { return ben.CountGhosts(anna.id) == things; });
+    };
+    ASSERT_TRUE(sees(1));
+    anna.Tip({0.3, 1.2, 0.4});
+    ben.Tip({-0.3, 1.2, 0.4});
+    ASSERT_TRUE(sees(3)); // her controller, too, and the ring on it
+    ben.Menu();
+    anna.Hand({{"tracked", false}});
+    ASSERT_TRUE(sees(1));
+    ben.Tip({-0.8, 1.2, 0.4}); // beside the menu, which closes
+    ben.Menu();
+    Together({&anna, &ben}, 30);
+    EXPECT_EQ(ben.CountGhosts(anna.id), 1);
+}
+
 TEST(Sessions, ShowWhatTheOtherHasSelected)
 {
     peers::Cloud cloud;

@@ -456,9 +456,11 @@ void ToolBase::RepeatPressDownNextFrame(const Controller& controller)
 
 // ── Modal dialogs ──
 
-static void HidePointers()
+static void HidePointers() // only one's own: those of other people go on changing
 {
-    for (auto& pointer : ToolBase::model().object->Below<O_Pointer>()) {
+    if (!ToolBase::GetOverlays())
+        return;
+    for (auto& pointer : ToolBase::GetOverlays()->GetParent()->Below<O_Pointer>()) {
         pointer->object->SetActive(false);
         use->hidden_pointers.push_back(pointer->object);
     }
