@@ -77,6 +77,11 @@ protected:
 
 class ToolboxInHand : public HandTest {};
 
+class LargeToolbox : public HandTest {
+protected:
+    LargeToolbox() : HandTest({"--set", "unity_toolbox_size=200"}) {}
+};
+
 } // namespace
 
 TEST_F(Toolbox, TheHandTakesTheToolAtWhichItLetsGo)
@@ -93,6 +98,20 @@ TEST_F(Toolbox, TheHandTakesTheToolAtWhichItLetsGo)
     Frames(2);
     EXPECT_FALSE(Shown("ToolSelectionUI/Pencil"));
     EXPECT_THAT(Click(), testing::ElementsAre("toy pen: start"));
+}
+
+TEST_F(LargeToolbox, APressThatCancelsTakesNoOtherTool)
+{
+    Load(peers::MakeBox());
+    Take("T_Pencil");
+    Tip({0.2, 1.3, 0.4});
+    Click();
+    Tip({0.4, 1.3, 0.4});
+    ASSERT_EQ(Hint(), "draw line");
+    Hand({{"primary", true}});
+    Frames(5);
+    Hand({{"primary", false}});
+    EXPECT_EQ(Hint(), "line");
 }
 
 TEST_F(Toolbox, OpensBeforeTheWallAtWhichTheHandIs)

@@ -110,7 +110,7 @@ Vector3 ToolSelectionUI::GetCurvingEffect(Vector2 p, Quaternion& rotation)
 void ToolSelectionUI::MoveToolboxToFixedPosition(const Controller& controller)
 {
     transform->SetRotation(Yaw(GetControllerMainEulerAngle(controller)));
-    transform->SetPosition(controller.position() - Vector3(shift, 0));
+    transform->SetPosition(controller.position() - Vector3(shift, 0) * transform->LocalScale());
 }
 
 // The panel turns and comes along with the hand, which slides over it sideways and up and down.
