@@ -105,15 +105,17 @@ void AddIcon(Ref<Transform> toolbox, const Place& place, int number)
 
 Ref<SceneObject> AddLabel(Ref<Transform> toolbox)
 {
-    constexpr float ABOVE = 0.04f, BEFORE = -0.012f; // its middle, from the icon's
+    // Its lower edge, from the icon's middle: nearer to the person than the tool in the hand.
+    constexpr float ABOVE = 0.034f, BEFORE = -0.03f;
     auto label = SceneObject::Create("Label", toolbox);
     auto canvas = RectTransform::Create("Canvas", label->transform);
     canvas->transform->SetLocalPosition({0, ABOVE, BEFORE});
     canvas->transform->SetLocalScale(Vector3(0.00042f));
     canvas->Add<Canvas>();
     auto words = parts::AddBubble(
-        parts::InMiddle(parts::AddRect(canvas->transform.As<RectTransform>(), "Back"), {200, 50}),
-        "tool", {0.5f, 0.5f});
+        parts::InMiddle(parts::AddRect(canvas->transform.As<RectTransform>(), "Back"), {200, 50},
+                        {0, 25}),
+        "tool", {0.5f, 0}); // long ones grow upwards, or the hand would hide them
     words->color = parts::TEXT;
     words->style.rich = false; // names come from the model
     words->style.size = 34;
