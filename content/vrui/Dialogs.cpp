@@ -67,6 +67,7 @@ ENGINE_TEMPLATE("Dialogs/Hint", [](SceneObject& root) {
     panel->object->Add<Canvas>()->sorting_order = 20000; // over the rest of the dialog
     auto bubble = InMiddle(AddRect(panel, "Panel"), {200, 46}, {-118, 0});
     AddBubble(bubble, "Hint", {1, 0.5f});
+    bubble->object->Get<FitToText>()->longest_line = 1000; // many hints bring their own line ends
 })
 
 // ── The message box ──

@@ -119,6 +119,13 @@ TEST_F(Widgets, AHintStandsAtItsElement)
     EXPECT_TRUE(shows("Nothing to store"));
     EXPECT_NEAR(bubble->transform->WorldScale().x, HintInPopupDialog::SCALE, 1e-7f);
 
+    hint->override_hint =
+        "We recommend PC VR for faster\nand better-looking results, or none at all.";
+    auto words = hint->CreateHint(Hand())->Below<Text>().front();
+    Frames();
+    EXPECT_GE(words->transform.As<RectTransform>()->Area().width,
+              Measure(words->text, words->style).x);
+
     // A list doesn't cut off what stands beside its lines.
     auto list = parts::AddRect(panel, "List");
     list->object->Add<Mask>();
