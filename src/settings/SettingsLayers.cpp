@@ -145,7 +145,10 @@ void SettingsLayers::UpdatedLayerList()
     });
     if (chosen == layers.end() || !(*chosen)->Visible())
         NotesLayer() = layers.empty() ? "" : layers[0]->name;
-    SettingsDialog::RefreshPage<SettingsLayers>();
+    // The desktop may answer one press while a hand already holds the next box.
+    if (auto page = SettingsDialog::GetPage<SettingsLayers>())
+        page->object->Above<PopupDialogCanvas>().front()->InvokeAfterMouseUp(
+            [] { SettingsDialog::RefreshPage<SettingsLayers>(); });
 }
 
 void LayersWatch::OnCreated()

@@ -7,18 +7,28 @@ protected:
     TagsPage()
     {
         Load(peers::MakeBox({.groups = {{{0.2, 0.8, 1}, 0.3}, {{0.6, 0.8, 1}, 0.3}}}));
+        SendTags();
+        Take("Settings");
+        Frames(10);
+        Press("Tab", "Tags");
+    }
+    void SendTags()
+    {
         peer.Send({{{"cmd", "layers"},
                     {"names", {"Layer0", "Walls", "Tiles"}},
                     {"id_list", {1, 1, 0}},
                     {"history", {"12,0:House", "13,12,2!:Roof"}}},
                    {}});
         peer.Flush();
-        Take("Settings");
-        Frames(10);
-        Press("Tab", "Tags");
     }
     // A part of the object in which that text stands.
     void Press(const std::string& part, const std::string& text)
+    {
+        Touch(part, text);
+        Click();
+        Frames(10);
+    }
+    void Touch(const std::string& part, const std::string& text)
     {
         std::optional<Place> place;
         InTree(R"({"do":"tree"})", [&](const engine::JsonValue& object) {
@@ -33,8 +43,6 @@ protected:
         });
         ASSERT_TRUE(place) << text << " has no " << part;
         Tip(*place);
-        Click();
-        Frames(10);
     }
     std::vector<std::string> Sent() // what the edit consists of
     {
@@ -59,6 +67,16 @@ TEST_F(TagsPage, ShowsAHiddenTagWithItsFoldersWhenNotesGetIt)
     Press("Notes", "Tiles");
     EXPECT_EQ(Sent(), (Strings{"edit_change_layer Tiles show", "edit_change_layer_folder 13 show",
                                "edit_change_layer_folder 12 show"}));
+}
+
+TEST_F(TagsPage, ABoxIsStillPressedWhenTheDesktopAnswersMeanwhile)
+{
+    Touch("Visible", "Walls");
+    Trigger(true);
+    SendTags();
+    Frames(10);
+    Trigger(false);
+    EXPECT_EQ(Sent(), std::vector<std::string>{"edit_change_layer Walls hide"});
 }
 
 TEST_F(TagsPage, DeletesATagFromItsMenu)
