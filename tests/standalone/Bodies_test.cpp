@@ -460,6 +460,7 @@ TEST_F(Bodies, StaySelectedWhenTheyMoveAsAWhole)
     Run(records);
     ExpectBody(6, 12, 32);
     EXPECT_THAT(model.selected.faces, testing::UnorderedElementsAreArray(Faces()));
+    EXPECT_THAT(model.selected.edges, testing::UnorderedElementsAreArray(Edges()));
 }
 
 TEST_F(Bodies, AreCopiedInARow)
