@@ -20,19 +20,19 @@ std::vector<Ref<RectTransform>> PanelsBeside(Ref<PopupDialog> own)
     return panels;
 }
 
-// As IModelSight::FreeWay.
-float FreeWay(const RectTransform& panel, Vector3 from, Vector3 to)
+} // namespace
+
+std::optional<float> WayToPanel(const RectTransform& panel, Vector3 from, Vector3 to)
 {
     const Vector3 start = panel.PointToLocal(from), way = panel.PointToLocal(to) - start;
     const float part = -start.z / way.z;
     const Vector3 at = start + part * way;
     const Rect area = panel.Area();
-    const bool meets = part > 0 && part < 1 && at.x > area.x && at.x < area.x + area.width &&
-                       at.y > area.y && at.y < area.y + area.height;
-    return meets ? part : 1;
+    if (part > 0 && at.x > area.x && at.x < area.x + area.width && at.y > area.y &&
+        at.y < area.y + area.height)
+        return part;
+    return std::nullopt;
 }
-
-} // namespace
 
 float NearerToBeSeen(Vector3 head, std::span<const Vector3> points, Ref<PopupDialog> own)
 {
@@ -48,7 +48,7 @@ float NearerToBeSeen(Vector3 head, std::span<const Vector3> points, Ref<PopupDia
         const Vector3 from = glm::mix(point, head, AROUND / away);
         float free = sight ? sight->FreeWay(from, point) : 1;
         for (const auto& panel : panels)
-            free = std::min(free, FreeWay(*panel, from, point));
+            free = std::min(free, WayToPanel(*panel, from, point).value_or(1));
         if (free < 1)
             nearer = std::min(nearer, (away - (1 - free) * AROUND - GAP) / away);
     }

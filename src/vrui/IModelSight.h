@@ -3,9 +3,10 @@
 // The snapping room implements and offers this (core/Offered.h), since it finds faces along a ray.
 // Main thread.
 
+#include <optional>
 #include <span>
 
-#include "engine/scene/SceneObject.h"
+#include "engine/ui/Canvas.h"
 
 class PopupDialog;
 
@@ -17,6 +18,11 @@ public:
     // in the room. None is met, or the model is busy: 1.
     virtual float FreeWay(engine::Vector3 from, engine::Vector3 to) const = 0;
 };
+
+// How far one gets from there towards here before that panel is met, as a part of the way between
+// them: above 1 if it lies beyond. None: the way passes by.
+std::optional<float> WayToPanel(const engine::RectTransform& panel, engine::Vector3 from,
+                                engine::Vector3 to);
 
 // How near to the head something must come to stand before the faces and the open dialogs at which
 // it opens: a part of its distance; 1: it may stay. The points are places of it; `own` is the

@@ -111,9 +111,9 @@ void PopupDialog::ShowDialog(const DialogPlace& place, AutoClose auto_close,
             StartTask(Ref<Component>(this),
                       FollowMenuOnController(ctrl, inv, _MenuPressed(*ctrl, inv)));
     }
+    *temporary = Ref(this);
     if (auto tools = Offered<ToolFrame>())
         tools->SuspendControllersUpdate(ifModalThenHideOverlays);
-    *temporary = Ref(this);
 }
 
 void PopupDialog::MovePanelToInitialPosition(const DialogPlace& place)

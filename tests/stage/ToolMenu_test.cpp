@@ -38,3 +38,23 @@ TEST_F(ToolMenu, HasNoPointersBeforeItAndKeepsTheLength)
     EXPECT_GT(Pointers(), 0);
     EXPECT_TRUE(FindText(length));
 }
+
+TEST_F(ToolMenu, IsNotCoveredByALengthBesideTheHand)
+{
+    const std::string length = "100 mm";
+    Load(peers::MakeBox());
+    stage.Do(R"({"do":"head","tracked":true,"position":[0,1.6,0]})");
+    Take("T_Circle");
+    Tip({0.1, 1.3, 0.4});
+    Click();
+    Tip({0.2, 1.3, 0.4});
+    EXPECT_TRUE(FindText(length));
+    Menu();
+    ASSERT_TRUE(FindText("set radius..."));
+    EXPECT_FALSE(FindText(length));
+    Tip({0.6, 1.3, 0.4}); // beside it
+    Menu();
+    ASSERT_FALSE(FindText("set radius..."));
+    Tip({0.2, 1.3, 0.4});
+    EXPECT_TRUE(FindText(length));
+}

@@ -11,7 +11,9 @@
 #include "tools/framework/TextOnController.h"
 #include "tools/framework/ToolPopupMenu.h"
 #include "tools/framework/ToolSelectionUI.h"
+#include "vrui/IModelSight.h"
 #include "vrui/Pelmora.h"
+#include "vrui/PopupDialogCanvas.h"
 #include "vrui/SettingsDialog.h"
 
 using namespace engine;
@@ -48,7 +50,7 @@ struct State {
     bool other_ctrl_can_teleport = false; // in this frame, like the next two
     bool show_other_hand = false;         // where it would snap
     Color selection_color{0, 0, 0, 0};
-    std::vector<Ref<SceneObject>> hidden_pointers; // while a menu is open
+    std::vector<Ref<SceneObject>> hidden_before_menu; // while it is open
 };
 RunState<State> use;
 
@@ -456,14 +458,31 @@ void ToolBase::RepeatPressDownNextFrame(const Controller& controller)
 
 // ── Modal dialogs ──
 
-static void HidePointers() // only one's own: those of other people go on changing
+// As the eyes see them.
+static bool IsOver(const RectTransform& menu, const O_TextHint& label)
+{
+    const Vector3 head = Pelmora::GetHeadTransform()->Position();
+    const auto corners = label.Corners();
+    auto is_over = [&](Vector3 place) { return WayToPanel(menu, head, place).has_value(); };
+    return std::ranges::any_of(corners, is_over) || is_over((corners[0] + corners[2]) * 0.5f);
+}
+
+// Pointers stand at the hand, as the menu does. Other lengths than those over it stay legible.
+static void HideBeforeMenu()
 {
     if (!ToolBase::GetOverlays())
         return;
-    for (auto& pointer : ToolBase::GetOverlays()->GetParent()->Below<O_Pointer>()) {
-        pointer->object->SetActive(false);
-        use->hidden_pointers.push_back(pointer->object);
-    }
+    const auto own = ToolBase::GetOverlays()->GetParent(); // other people's go on changing
+    auto hide = [](const Ref<SceneObject>& object) {
+        object->SetActive(false);
+        use->hidden_before_menu.push_back(object);
+    };
+    for (auto& pointer : own->Below<O_Pointer>())
+        hide(pointer->object);
+    const auto menu = PopupDialog::temporary_dialog()->Canvas()->transform.As<RectTransform>();
+    for (auto& label : own->Below<O_TextHint>())
+        if (IsOver(*menu, *label))
+            hide(label->object);
 }
 
 void ToolDriver::SuspendControllersUpdate(bool hide_editing_icons)
@@ -474,7 +493,7 @@ void ToolDriver::SuspendControllersUpdate(bool hide_editing_icons)
     if (hide_editing_icons && ToolBase::GetOverlays())
         ToolBase::GetOverlays()->GetParent()->SetActive(false);
     else if (!hide_editing_icons)
-        HidePointers(); // they would stand in the menu
+        HideBeforeMenu();
 }
 void ToolDriver::RestoreControllersUpdate()
 {
@@ -487,9 +506,9 @@ void ToolDriver::RestoreControllersUpdate()
         texts->Deactivate(TextOnController::ToolOverride);
     if (ToolBase::GetOverlays())
         ToolBase::GetOverlays()->GetParent()->SetActive(true);
-    for (auto& pointer : std::exchange(s.hidden_pointers, {}))
-        if (pointer)
-            pointer->SetActive(true);
+    for (auto& hidden : std::exchange(s.hidden_before_menu, {}))
+        if (hidden)
+            hidden->SetActive(true);
     s.pressing_status = ~0u; // a trigger held now is no new press
     // The press that ended in the dialog doesn't end the drag. One on another dialog, which opened
     // this one, has ended: that dialog waits for the next press.
