@@ -32,10 +32,7 @@ const Matrix4x4d& GroupGeometry::inverse_original() const
 {
     if (is_identity())
         return Matrix4x4d::identity;
-    return _inverse.Get([&] {
-        auto above = angle != 0 ? Parent() : nullptr;
-        return Matrix4x4d::Inverse(above ? above->matrix() * gdef->original_matrix : _matrix);
-    });
+    return _inverse.Get([&] { return Matrix4x4d::Inverse(_matrix); });
 }
 
 void GroupGeometry::SetMatrix(const Matrix4x4d& matrix)

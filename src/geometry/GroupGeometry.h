@@ -87,7 +87,7 @@ public:
     // ── Placement ──
 
     const Matrix4x4d& matrix() const { return _matrix; } // from the definition to the model
-    // The way back, without the turn of components that face the user.
+    // The way back, also from where a component has turned to the user.
     const Matrix4x4d& inverse_original() const;
     Matrix4x4d GetRotatedGDefMatrix() const { return gdef->RotateMatrixBy(angle); }
     void SetMatrix(const Matrix4x4d& matrix);

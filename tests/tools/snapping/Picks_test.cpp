@@ -100,6 +100,25 @@ TEST_F(SnapTest, AGroupIsPickedAsAWholeAndKeepsItsItem)
     EXPECT_EQ(records[0]->ToJson(), R"({"cmd":"edit_pick_group","id":7})");
 }
 
+TEST_F(SnapTest, PicksLieWhereAFigureHasTurnedToThePerson)
+{
+    peers::ModelWriter writer;
+    auto& top = writer.AddDefinition("top").content;
+    auto& figure = writer.AddDefinition("figure");
+    figure.flags = ComponentDefinition::CF_ALWAYS_FACING_CAMERA;
+    figure.content.AddPolygon({{{0, 0, 0}, {1, 0, 0}, {1, 0, 2}, {0, 0, 2}}});
+    top.AddGroup(figure.id, peers::Placement::At({0, 0, 0}));
+    Load(writer.Finish());
+    Root().geometry->bkgnd_thread->RReorientComponentInstances({0, 0, 5});
+    SettledFrames(2); // it was to the right of its place, and is to the left now
+
+    for (const Vector3d& hand : {Vector3d{-1, 0.3, 0.005}, {-0.3, 0.8, 0.005}}) {
+        const auto pick = PickAt(hand, C::ACCEPT_ANYGROUP);
+        EXPECT_EQ(pick->_GetText(""), "group") << hand.ToString();
+        EXPECT_LT(Vector3d::Distance(pick->GetPoint(), hand), 0.006) << hand.ToString();
+    }
+}
+
 TEST_F(SnapTest, TakesTheDesktopsSelectionAndSendsItBackOnlyForEdits)
 {
     Load(peers::MakeBox());
