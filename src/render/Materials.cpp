@@ -74,6 +74,7 @@ void Materials::ClearMaterials()
     selected_extra_srcmat = nullptr;
     selected_source_uv = nullptr;
     quick_access_mats.clear();
+    _maximum_tex_size = 0;
     DestroySourceMaterials(std::exchange(srcmaterials, {}));
     std::vector<std::shared_ptr<SourceMaterial>> kept;
     for (auto& [name, material] : std::exchange(out_of_table, {}))
@@ -94,6 +95,7 @@ void Materials::SetNames(std::vector<std::string> new_names)
     const std::unordered_set<std::shared_ptr<SourceMaterial>> kept(table.begin(), table.end());
     if (!names.empty() && table != srcmaterials) {
         CreatedNewMaterial();
+        _maximum_tex_size = 0;
         std::erase_if(srcmaterials, [&](const auto& old) { return kept.contains(old); });
         if (keeps_what_leaves) {
             for (auto& material : srcmaterials)
@@ -377,7 +379,6 @@ void Materials::HandOver()
 
 void Materials::DestroySourceMaterials(std::vector<std::shared_ptr<SourceMaterial>> gone)
 {
-    _maximum_tex_size = 0;
     std::erase(gone, nullptr);
     if (gone.empty())
         return;

@@ -223,6 +223,18 @@ TEST_F(MaterialsTest, TwelveLargePicturesLowerTheBudget)
     EXPECT_EQ(FirstPixel(shown), (std::array{0, 0, 255, 255}));
 }
 
+TEST_F(MaterialsTest, PicturesAddedWhileAModelIsEditedHereLowerTheBudget)
+{
+    materials->keeps_what_leaves = true;
+    std::vector<std::string> names;
+    for (int i = 0; i < 12; i++) {
+        names.push_back(std::to_string(i));
+        materials->SetNames(names);
+        const auto added = Add(names.back(), Textured(4096, 4096));
+        EXPECT_EQ(materials->GetMaximumTextureSize(added.get()), i < 10 ? 4096 : 3072) << i;
+    }
+}
+
 TEST_F(MaterialsTest, RecoloursPicturesWithoutAlphaToo)
 {
     const auto material = Add("M", Textured(2, 1));
