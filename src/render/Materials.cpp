@@ -132,6 +132,9 @@ void Materials::ImportMaterial(const QCommand& command)
         srcmat = std::make_shared<SourceMaterial>();
         srcmat->name = command.name;
     }
+    if (srcmat->has_texture && !textured) // whoever takes the picture away wants no video either
+        if (auto free_video = std::exchange(srcmat->must_free_video, nullptr))
+            free_video();
     srcmat->display_name = def.display_name;
     Color color = QCommand::ColRGB(def.color);
     color.a = std::clamp(def.alpha, 0.0f, 1.0f);
@@ -192,6 +195,13 @@ std::vector<std::shared_ptr<SourceMaterial>> Materials::GetAllModelMaterials() c
     return all;
 }
 
+bool Materials::ShowsVideo(const SourceMaterial& srcmat)
+{
+    const auto front = srcmat.variants.Get()->front;
+    return front && front->texture && front->texture->texture &&
+           front->texture->texture != srcmat.must_free_tex;
+}
+
 void Materials::UpdateSolidColor(SourceMaterial& srcmat, bool quick_only)
 {
     if (srcmat.is_default_material) {
@@ -199,7 +209,7 @@ void Materials::UpdateSolidColor(SourceMaterial& srcmat, bool quick_only)
         return;
     }
     std::shared_ptr<HSTexture> texture;
-    if (srcmat.has_texture) {
+    if (srcmat.has_texture || ShowsVideo(srcmat)) {
         if (auto current = srcmat.variants.Get()->front)
             texture = current->texture;
         const bool fits = texture && texture->texture &&

@@ -99,6 +99,8 @@ public:
     void CreatedNewMaterial();
 
 private:
+    // Its picture belongs to a player. Plain materials may show one, too.
+    static bool ShowsVideo(const SourceMaterial& srcmat);
     void ShowTexture(SourceMaterial& srcmat, engine::Ref<engine::Texture> tex,
                      engine::Ref<engine::Texture> pbr_tex);
     std::shared_ptr<HSTexture> MakePlaceholder(SourceMaterial& srcmat);

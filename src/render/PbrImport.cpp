@@ -101,11 +101,11 @@ void Materials::ImportPBRMaterial(const QCommand& command)
     if (!srcmat)
         throw BadRecord("surface values for \"" + command.name + "\", which isn't a material");
     const PbrRecord record(command);
-    const auto shown = srcmat->has_texture ? srcmat->variants.Get()->front->texture : nullptr;
+    const bool is_video = ShowsVideo(*srcmat); // then nothing is worked into its pictures
+    const auto shown =
+        srcmat->has_texture || is_video ? srcmat->variants.Get()->front->texture : nullptr;
 
     Ref<Texture> colour = shown ? shown->texture : nullptr;
-    // The pictures of a video belong to its player, and nothing is worked into them.
-    const bool is_video = colour && colour != srcmat->must_free_tex;
     if (colour && !is_video && !srcmat->transparency_in_texture) {
         const auto occlusion = record.Picture("ao_tex", true);
         const float strength = occlusion ? record.Value("ao", 1) : 0;

@@ -104,6 +104,26 @@ TEST_F(VideoMaterialsTest, GoesOnWhenTheSurfaceBecomesRough)
     EXPECT_TRUE(picture) << "it belongs to the player";
 }
 
+TEST_F(VideoMaterialsTest, GoesOnWhenItsPlainMaterialChangesAndEndsWithATexture)
+{
+    Add("M", Plain(255));
+    Send("clip.mp4");
+    Frames();
+    const auto picture = Shown(*srcmat);
+    ASSERT_TRUE(picture);
+    Add("M", Plain(65280, 0.5f));
+    materials->ImportPBRMaterial(Record("M"));
+    Frames();
+    EXPECT_EQ(Shown(*srcmat), picture);
+    Add("M", Textured());
+    Frames();
+    EXPECT_EQ(Shown(*srcmat), picture);
+    Add("M", Plain(255));
+    Frames();
+    EXPECT_FALSE(Shown(*srcmat));
+    EXPECT_EQ(Files(), Names{});
+}
+
 TEST_F(VideoMaterialsTest, WhatIsNoVideoChangesNothingAndLeavesNoFile)
 {
     const auto before = Shown(*srcmat);
