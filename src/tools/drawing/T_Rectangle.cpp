@@ -76,6 +76,8 @@ void T_Rectangle::DragCorner(Controller& follow_ctrl, Ref<Controller> other_ctrl
 {
     Pick closest = FindClosest(follow_ctrl, ANYTHING);
     AddOtherInputPointsLockable(other_ctrl, closest, rectangle->guide);
+    Subspace lock; // asked now, since it reads as open while the guides are found
+    LockableInputPointSetting::CurrentlyLocked(lock);
     const AdjustToken token = AutoAdjustStart(
         closest, {.follow_ctrl = &follow_ctrl, .ignore_snaps = rectangle->ignore_side},
         rectangle->guide);
@@ -83,7 +85,7 @@ void T_Rectangle::DragCorner(Controller& follow_ctrl, Ref<Controller> other_ctrl
 
     Vector3d end = closest->GetPoint();
     if (rectangle->length.Fixed() == 0)
-        rectangle->FindDirection(*closest);
+        rectangle->FindDirection(*closest, *lock);
     rectangle->FitLength(end, token);
     rectangle->FitWidth(end, token);
     if (end != closest->GetPoint())
@@ -124,12 +126,16 @@ void T_Rectangle::NewRectangle::RunAlong(const Vector3d& direction)
     ignore_side = IgnoreSnaps::InSubspace(Line(start, along).Shared());
 }
 
-void T_Rectangle::NewRectangle::FindDirection(Select& end)
+void T_Rectangle::NewRectangle::FindDirection(Select& end, const AffineSubspace& lock)
 {
     auto found = LongerAxis(end.GetPoint());
     if (!found)
         found = LevelLineTo(end);
-    if (found && *found != along)
+    if (!found || *found == along)
+        return;
+    const bool leaves_locked_plane =
+        lock.Contains(Line(start, along)) && !lock.Contains(Line(start, *found));
+    if (!leaves_locked_plane)
         RunAlong(*found);
 }
 

@@ -41,7 +41,7 @@ private:
         engine::Ref<O_TextHint> length_label, width_label;
 
         void RunAlong(const Vector3d& direction);
-        void FindDirection(Select& end);
+        void FindDirection(Select& end, const AffineSubspace& lock);
         std::optional<Vector3d> LongerAxis(const Vector3d& end) const;
         std::optional<Vector3d> LevelLineTo(Select& end) const;
         void FitLength(Vector3d& end, const AdjustToken& token) const;

@@ -96,6 +96,19 @@ TEST_F(RectangleTest, InTwoStepsTheBaseRunsAnywhereAndTheWidthAcrossIt)
     ExpectCorners(Corners(), {{0, 0}, {-0.3, -0.4}, {-0.7, -0.1}, {-0.4, 0.3}});
 }
 
+TEST_F(RectangleTest, ItStaysInTheLockedPlaneWhereverTheHandGoes)
+{
+    Load(peers::MakeBox());
+    Hold({0, 0, 0});
+    Click();
+    Hold({-0.4, 0.2, -0.3});
+    Choose("lock direction to plane");
+    Hold({-0.4, 0.2, 0}); // straight up the slope
+    Hold({-0.4, 0.2, -0.3});
+    Click();
+    ExpectCorners(Corners(), {{0, 0}, {0, -0.3}, {-0.4, -0.3}, {-0.4, 0}});
+}
+
 TEST_F(RectangleTest, WithoutWidthItIsSentAsItIs)
 {
     Load(peers::MakeBox());
@@ -122,4 +135,17 @@ TEST_F(RectangleTest, ALockedSideLeavesTheOtherOneFree)
     Hold({-0.4, 0, -0.3});
     Click();
     ExpectCorners(Corners(), {{0, 0}, {0, -0.5}, {-0.4, -0.5}, {-0.4, 0}});
+}
+
+TEST_F(RectangleTest, ItsLengthIsItsLongerSideAlsoInALockedPlane)
+{
+    Load(peers::MakeBox());
+    Hold({0, 0, 0});
+    Click();
+    Hold({-0.8, 0, -0.3});
+    Choose("lock direction to XY plane");
+    Hold({-0.3, 0, -0.8});
+    Type("set length...", "3");
+    Click();
+    ExpectCorners(Corners(), {{0, 0}, {0, -3}, {-0.3, -3}, {-0.3, 0}});
 }
