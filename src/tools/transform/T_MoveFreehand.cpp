@@ -224,23 +224,18 @@ void T_MoveFreehand::HandleDrag(Controller& follow_ctrl, Ref<Controller> other_c
         WatchFall(follow_ctrl, other_ctrl);
         return;
     }
-    Ref<Controller> hand(&follow_ctrl), other = other_ctrl;
-    if (carried->in_other_hand && other) {
-        std::swap(hand, other);
-        OtherHandIsBusy();
-    }
-    OverlayPointer(GetPos(*hand), GetRot(*hand), Pointer(), GetMirror(*hand));
+    OverlayPointer(GetPos(follow_ctrl), GetRot(follow_ctrl), Pointer(), GetMirror(follow_ctrl));
     const bool falls = carried->ask_for_freefall != EAskForFreefall::No;
     if (carried->turn != RotStep::No) {
-        if (other && !falls)
-            TurnByOtherHand(*hand, *other);
+        if (other_ctrl && !falls)
+            TurnByOtherHand(follow_ctrl, *other_ctrl);
         else
-            EndTurn(*hand);
+            EndTurn(follow_ctrl);
     }
     if (!falls) {
-        ComputeFreehandMatrix(*hand);
-        if (carried->turn == RotStep::No && other && !carried->section_plane)
-            OfferTurn(*hand, *other);
+        ComputeFreehandMatrix(follow_ctrl);
+        if (carried->turn == RotStep::No && other_ctrl && !carried->section_plane)
+            OfferTurn(follow_ctrl, *other_ctrl);
     }
     if (carried->section_plane) {
         carried->section_plane->MoveHandleDrag(Matrix4x4d(carried->matrix));
@@ -249,12 +244,12 @@ void T_MoveFreehand::HandleDrag(Controller& follow_ctrl, Ref<Controller> other_c
     DrawMoved();
     if (!carried->CouldFreeFall())
         carried->ask_for_freefall = EAskForFreefall::No;
-    else if (falls && StartFreefalling(*hand))
+    else if (falls && StartFreefalling(follow_ctrl))
         ContinueLockingUsingTool();
     else
-        ApplyHighVisGravity3(hand->position(), false);
+        ApplyHighVisGravity3(follow_ctrl.position(), false);
     if (carried->last_copy)
-        CustomHint(*hand, carried->IsAtLastCopy() ? "done" : "copy");
+        CustomHint(follow_ctrl, carried->IsAtLastCopy() ? "done" : "copy");
 }
 
 Vector3d T_MoveFreehand::Carried::HeldPoint() const
@@ -458,10 +453,9 @@ void T_MoveFreehand::WatchFall(Controller& follow_ctrl, Ref<Controller> other_ct
         HideUntilDone(ExecuteMove(true)); // or it would show at its old place until then
         Cancel();
     } else if (PressDown(follow_ctrl)) {
-        c.in_other_hand = false;
         Catch(follow_ctrl);
     } else if (other_ctrl && PressDown(*other_ctrl)) {
-        c.in_other_hand = true;
+        ContinueButSwitchFollowCtrl(*other_ctrl); // whose next press lets go of it
         Catch(*other_ctrl);
     } else {
         GeomColliders::LazilyUpdateAllVisibleMeshes();

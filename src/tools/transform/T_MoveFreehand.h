@@ -56,7 +56,6 @@ private:
         engine::Quaternion rotation{1, 0, 0, 0};
         float scale = 1;
         engine::Matrix4x4 matrix{1}; // from the old place to the one of now
-        bool in_other_hand = false;  // which has caught it
 
         RotStep turn = RotStep::No;               // by the other hand
         engine::Vector3 turn_from{0}, turn_to{0}; // from the held point to that hand

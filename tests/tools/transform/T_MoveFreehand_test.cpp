@@ -393,22 +393,30 @@ TEST_F(FreehandTest, AFallNeedsNoHand)
     EXPECT_FALSE(Edit(1000).empty());
 }
 
-TEST_F(FreehandTest, APressCatchesWhatFalls)
+TEST_F(FreehandTest, APressCatchesWhatFallsAndTheSameHandLetsGo)
 {
-    Load(BoxAndGroup({3, 0.3, 2}, 0.4));
-    selection().SetSelection({41}, {});
-    Hold({3.2, 1.5, 0.5});
-    tool->MoveScrollWheel(Hand(), false);
-    SettledFrames(40);
-    ASSERT_TRUE(InUse());
-    Trigger(true);
-    SettledFrames(3);
-    Trigger(false);
-    SettledFrames(200);
-    EXPECT_TRUE(InUse());
-    EXPECT_TRUE(Edit(30).empty());
-    Click();
-    EXPECT_FALSE(Edit().empty());
+    left().tracked = true;
+    for (const int hand : {1, 0}) {
+        SCOPED_TRACE(hand);
+        Load(BoxAndGroup({3, 0.3, 2}, 0.4));
+        selection().SetSelection({41}, {});
+        MoveTo({-1, 1, -1}, 0);
+        Hold({3.2, 1.5, 0.5});
+        tool->MoveScrollWheel(Hand(), false);
+        SettledFrames(40);
+        ASSERT_TRUE(InUse());
+        Trigger(true, hand);
+        SettledFrames(3);
+        Trigger(false, hand);
+        SettledFrames(200);
+        EXPECT_TRUE(InUse());
+        EXPECT_TRUE(Edit(30).empty());
+        Trigger(true, hand);
+        SettledFrames(2);
+        Trigger(false, hand);
+        EXPECT_FALSE(Edit().empty());
+        EXPECT_FALSE(InUse());
+    }
 }
 
 TEST_F(FreehandTest, MovesCancelsAndFallsLeaveNothingBehind)
