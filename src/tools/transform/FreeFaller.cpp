@@ -103,8 +103,11 @@ void FreeFaller::NoteWhereItIs()
 
 bool FreeFaller::IsNear(const LetGo& place) const
 {
-    constexpr float NEAR = 0.01f, SAME_TURN = 0.9997f; // metres; the cosine of half of 3°
-    return glm::distance(body->CenterOfMass(), place.centre) < NEAR &&
+    constexpr float NEAR = 0.01f;        // metres
+    constexpr float OF_ITS_SIZE = 0.1f;  // of what is so small that this is less
+    constexpr float SAME_TURN = 0.9997f; // the cosine of half of 3°
+    const float size = 2 * glm::length(transform->VectorToWorld(hull->bounds.extents));
+    return glm::distance(body->CenterOfMass(), place.centre) < std::min(NEAR, OF_ITS_SIZE * size) &&
            std::abs(glm::dot(transform->Rotation(), place.rotation)) > SAME_TURN;
 }
 

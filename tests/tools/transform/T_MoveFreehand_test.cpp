@@ -266,6 +266,18 @@ TEST_F(FreehandTest, ItComesToRestWhereItFalls)
     EXPECT_FALSE(InUse());
 }
 
+TEST_F(FreehandTest, ASmallThingLandsToo)
+{
+    Load(BoxAndGroup({0.3, 0.3, 1.25}, 0.4));
+    PlaceModel(0.02f); // 8 mm large, and 5 mm above the box
+    selection().SetSelection({41}, {});
+    Hold({-1, 1, -1});
+    tool->MoveScrollWheel(Hand(), false);
+    const auto edit = Edit(1000);
+    ASSERT_EQ(edit.empty(), false);
+    EXPECT_NEAR(Numbers(Move(edit)["delta"]).at(14), -0.25 / 0.0254, 0.01);
+}
+
 TEST_F(FreehandTest, WhatIsHeldAskewStandsFlatOnceItHasFallen)
 {
     Load(BoxAndGroup({0.3, 0.3, 1.2}, 0.4));
