@@ -14,6 +14,7 @@ public:
     void ClickedOn(const Picks::Pick& thing);
     void Forget() { ClickedOn(nullptr); }
     bool IsOnThing() const { return bool(last); }
+    bool IsOn(const Picks::Pick& thing) const { return last && thing && last->SameAs(*thing); }
     // The next click on it. Nothing: it is a picture.
     Did ClickedAgain(Controller& ctrl);
 

@@ -61,8 +61,8 @@ bool T_LaserSelect::HandleHover(Controller& controller)
 bool T_LaserSelect::StartLaserSelection(Controller& ctrl, const Target& target)
 {
     Selection& selection = Selection::Current();
-    if (PressDownDoubleClick(ctrl)) {
-        if (clicks.IsOnThing()) {
+    if (PressDownDoubleClick(ctrl)) { // or the next of several things, by a turn of the wrist
+        if (clicks.IsOn(target.pick)) {
             const auto done = clicks.ClickedAgain(ctrl);
             if (done == ItemClicks::Did::OpenedGroup)
                 return false;
@@ -70,7 +70,7 @@ bool T_LaserSelect::StartLaserSelection(Controller& ctrl, const Target& target)
                 sweep.Begin({true, plusPointer, target.turn});
                 return true;
             }
-        } else if (!target.pick) {
+        } else if (!clicks.IsOnThing() && !target.pick) {
             selection.ClearSelection();
             T_Select::ActionOpenCloseGroup(nullptr, 1, false, true);
             return false;

@@ -66,3 +66,20 @@ TEST_F(Laser, SweepsInOneSenseAndDeselectsAllInEmptySpace)
     Click();
     EXPECT_EQ(Count(), 6 + 12);
 }
+
+TEST_F(Laser, TakesQuickClicksOnTwoThingsForOneClickEach)
+{
+    Load(peers::MakeBox({.groups = {{{2, 5, 0}}, {{3, 5, 0}}}}));
+    Hold({2.8, 0.5, 0});
+    Click();
+    manager->objects[1]->transform->SetRotation(Euler({0, 5, 0})); // the hand stays in its place
+    SettledFrames(3);
+    Click();
+    EXPECT_EQ(Count(), 2);
+    EXPECT_THAT(Told(), testing::IsEmpty());
+    Rest();
+    DoubleClick();
+    const auto told = Told();
+    ASSERT_FALSE(told.empty());
+    EXPECT_EQ(told[0], (Json{{"cmd", "open_close_group"}, {"id", 42}, {"close_group", 0}}));
+}
