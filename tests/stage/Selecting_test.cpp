@@ -318,4 +318,14 @@ TEST_F(Selecting, WithALaser)
     EXPECT_EQ(Hint(), "deselect all");
     Click();
     EXPECT_EQ(Selection(), (Selected{{}, 0}));
+
+    Hand({{"rotation", {0, 0, 0}}});
+    Menu();
+    for (const char* line : {"deselect all", "hide selection"}) { // grey, and it says why
+        const auto place = FindText(line);
+        ASSERT_TRUE(place) << line;
+        Tip(*place);
+        Rest();
+        EXPECT_TRUE(FindText("Nothing is selected")) << line;
+    }
 }

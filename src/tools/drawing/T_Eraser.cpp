@@ -429,10 +429,11 @@ std::vector<PopupMenuItem> T_Eraser::HideMenuItems(bool can_edit)
 {
     std::vector<PopupMenuItem> items;
     if (can_edit) {
+        const bool selected = SelectionQueries::AnyUnlockedSelection();
         items.push_back(T_Select::ForEdit(
             New::edit_hide(),
-            {"hide selection", PopupMenuItem::ActionIf(SelectionQueries::AnyUnlockedSelection(),
-                                                       ForTool(*this, &T_Eraser::Hide))}));
+            {"hide selection", PopupMenuItem::ActionIf(selected, ForTool(*this, &T_Eraser::Hide)),
+             selected ? "" : "Nothing is selected\nthat isn't locked"}));
         items.push_back(T_Select::ForEdit(New::edit_unhide_all(),
                                           {"unhide all", ForTool(*this, &T_Eraser::UnhideAll),
                                            "Unhide all hidden geometry\n at the current level"}));

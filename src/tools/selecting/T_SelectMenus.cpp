@@ -199,10 +199,13 @@ void T_Select::AddSelectLines(std::vector<PopupMenuItem>& lines, const Faces& fa
         return ForTool(*this,
                        [recursive](T_Select& tool) { tool.ExecuteSelectAdjacents(recursive); });
     };
-    if (for_laser_selection)
-        lines.emplace_back("deselect all",
-                           PopupMenuItem::ActionIf(SelectionCommands::AnySelectionAtAll(),
-                                                   [] { Selection::Current().ClearSelection(); }));
+    if (for_laser_selection) {
+        const bool selected = SelectionCommands::AnySelectionAtAll();
+        lines.emplace_back(
+            "deselect all",
+            PopupMenuItem::ActionIf(selected, [] { Selection::Current().ClearSelection(); }),
+            selected ? "" : "Nothing is selected");
+    }
     lines.emplace_back(
         "select contiguous surface",
         PopupMenuItem::ActionIf(faces.any_surface, ForTool(*this, &T_Select::ExecuteSelectSurface)),
