@@ -52,10 +52,11 @@ Vector3 HeadPosition()
     return Pelmora::GetHeadTransform()->Position();
 }
 
-// Components that always face the person turn to that place in the model.
+// Components that always face the person turn to that place in the model, unless it is in the room.
 void ReorientComponents(const Model& model, Vector3 eye)
 {
-    if (model.geometry && !model.WarehouseShouldBeVisible() && CheckFinite::IsFinite(eye))
+    const bool in_the_room = model.initial_scale == 0 && model.WarehouseShouldBeVisible();
+    if (model.geometry && !in_the_room && CheckFinite::IsFinite(eye))
         model.geometry->bkgnd_thread->RReorientComponentInstances(eye);
 }
 
