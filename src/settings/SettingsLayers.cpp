@@ -145,10 +145,8 @@ void SettingsLayers::UpdatedLayerList()
     });
     if (chosen == layers.end() || !(*chosen)->Visible())
         NotesLayer() = layers.empty() ? "" : layers[0]->name;
-    // The desktop may answer one press while a hand already holds the next box.
     if (auto page = SettingsDialog::GetPage<SettingsLayers>())
-        page->object->Above<PopupDialogCanvas>().front()->InvokeAfterMouseUp(
-            [] { SettingsDialog::RefreshPage<SettingsLayers>(); });
+        page->PreparePanelAfterMouseUp();
 }
 
 void LayersWatch::OnCreated()

@@ -58,3 +58,16 @@ Task PopulationDlg::ShowTextKeypadCoroutine(Ref<Controller> ctrl, std::string ti
     TextKeypad::OpenKeypad(ctrl, title_text, initial_text, on_set_text, anchor);
     HideCursorAbove(anchor, ctrl);
 }
+
+void PageDlg::PreparePanelAfterMouseUp()
+{
+    if (std::exchange(waits_for_mouse_up, true))
+        return;
+    object->Above<PopupDialogCanvas>().front()->InvokeAfterMouseUp([page = Ref(this)] {
+        if (!page)
+            return;
+        page->waits_for_mouse_up = false;
+        if (page->pageActive)
+            page->PreparePanel();
+    });
+}

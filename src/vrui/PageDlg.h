@@ -32,6 +32,12 @@ public:
     virtual bool PageCompletelyHidden() const { return false; } // no tab, and never opened
     virtual void PreparePanel() = 0;                            // builds the content, or again
     virtual bool MustRefreshPageAfterModelUpdate() const { return false; }
+    // Builds it again for what the desktop has changed: the line on which a hand presses stays
+    // until it lets go.
+    void PreparePanelAfterMouseUp();
+
+private:
+    bool waits_for_mouse_up = false;
 };
 BOOST_DESCRIBE_STRUCT(PopulationDlg, (engine::Component), ())
 BOOST_DESCRIBE_STRUCT(PageDlg, (PopulationDlg), (pageName, pageActive, pageWithoutTab, beginsGroup))

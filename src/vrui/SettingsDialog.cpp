@@ -88,5 +88,5 @@ void SettingsDialog::RefreshCurrentPage()
 void SettingsDialog::RefreshCurrentPageAfterModelUpdate()
 {
     if (auto page = LastVisited(); page && page->MustRefreshPageAfterModelUpdate())
-        page->PreparePanel();
+        page->PreparePanelAfterMouseUp();
 }

@@ -52,8 +52,9 @@ TEST_F(OutlinerPage, ADraggedGroupStaysWhereItIsAlsoBesideAnOpenedOne)
 
 class EntityPage : public PageTest {
 protected:
-    EntityPage() : PageTest("Outliner", {}, peers::MakeBlocks({Table(), {.at = {4, 0, 0}}})) {}
+    EntityPage() : PageTest("Outliner", {}, Room()) {}
 
+    static peers::Model Room() { return peers::MakeBlocks({Table(), {.at = {4, 0, 0}}}); }
     static peers::Block Table()
     {
         return {.at = {2, 0, 0},
@@ -69,4 +70,17 @@ TEST_F(EntityPage, SaysWhatTheDesktopHasWrittenAboutAComponent)
     EXPECT_TRUE(FramesUntil([&] { return FindText("faces: 6\nedges: 12").has_value(); }));
     for (const char* words : {"component", "about 1", "Wood", "Kind", "Oak"})
         EXPECT_TRUE(FindText(words)) << words;
+}
+
+TEST_F(EntityPage, ALineIsStillPressedWhenTheDesktopEditsMeanwhile)
+{
+    Tip(FindText("table").value());
+    Trigger(true);
+    peer.SendModel(peers::MakeBlocks({Table(), {.at = {4, 0, 0}}, {.at = {6, 0, 0}}}), {}, {},
+                   true);
+    peer.Flush();
+    Frames(30);
+    Trigger(false);
+    Press("Entity info");
+    EXPECT_TRUE(FramesUntil([&] { return FindText("faces: 6\nedges: 12").has_value(); }));
 }
