@@ -159,6 +159,8 @@ void Model::SetupEmptyModel(std::vector<Vector3d> min_max, float new_initial_sca
         model->transform->SetLocalScale(Vector3(scale));
         model->transform->SetRotation(Quaternion(1, 0, 0, 0));
         model->transform->SetPosition(Vector3(head.x, 0, head.z) - first * scale);
+        TableauChanger::UpdateTableau(TableauChanger::Outside); // or walls would cut through it
+        model->SetShadowInfo();
         model->MovedOrScaled(true, true);
     });
 }

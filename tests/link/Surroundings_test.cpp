@@ -93,6 +93,17 @@ TEST_F(InItsSurroundings, TheSunOutsideIsTheDesktops)
     }
 }
 
+TEST_F(InItsSurroundings, AModelThatComesWithItsScaleIsNeverInTheRoom)
+{
+    Peer peer;
+    Connect(peer);
+    peers::Model square = peers::MakeSquare();
+    constexpr int SCALE = 3; // among the values of "clearmodel"
+    square.frames.at(0).record["v"][SCALE] = 1;
+    ASSERT_TRUE(Load(peer, square));
+    EXPECT_EQ(TableauChanger::currentTableau(), TableauChanger::Outside);
+}
+
 TEST_F(InItsSurroundings, AModelThatOutgrowsTheRoomLeavesIt)
 {
     Navigation navigation;

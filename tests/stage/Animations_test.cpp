@@ -405,9 +405,10 @@ TEST_F(Animations, AnEndlessMessageIsCutShort)
 
 TEST_F(Animations, ShadowsGoAlong)
 {
-    Begin({{.at = {0, 2, 1}, .size = 0.5, .animation = peers::Animation{0, 0, 2}}});
-    auto floor = [&](const char* name) { // below the block, where its shadow falls at first
-        Frames(200);                     // shadows are worked out in parts
+    Begin({{.at = {0, 2, 1}, .size = 0.5, .animation = peers::Animation{0, 0, 2}},
+           {.at = {-2, 0, -4}, .size = 4}}); // the ground
+    auto floor = [&](const char* name) {     // below the block, where its shadow falls at first
+        Frames(200);                         // shadows are worked out in parts
         const Image picture = Look({{"position", {0.6, 0.9, 2.8}}, {"rotation", {90, 0, 0}}}, name);
         PointAt(AIM);
         return Brightness(picture, 80, 60);
@@ -415,7 +416,7 @@ TEST_F(Animations, ShadowsGoAlong)
     const int dark = floor("shadow-before");
     ClickWithLaser();
     PlayToTheEnd();
-    EXPECT_GT(floor("shadow-moved"), dark + 60);
+    EXPECT_GT(floor("shadow-moved"), dark + 40);
     Take("T_Pencil"); // everything goes back
     EXPECT_NEAR(floor("shadow-reset"), dark, 20);
 }

@@ -332,11 +332,9 @@ static void TownAroundThePerson(benchmark::State& state)
                 sum += headset.Triangles("9,1.7,-9", 0, around) / 8;
             return sum;
         };
-        const double room_from_above = from_above(), room_from_the_middle = from_the_middle();
         headset.Load(town.frames);
         headset.Settle();
-        state.counters["% drawn in the middle"] =
-            100 * (from_the_middle() - room_from_the_middle) / (from_above() - room_from_above);
+        state.counters["% drawn in the middle"] = 100 * from_the_middle() / from_above();
     }
 }
 BENCHMARK(TownAroundThePerson)->Arg(1)->Arg(10)->Iterations(1)->Unit(benchmark::kMillisecond);
