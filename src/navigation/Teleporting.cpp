@@ -312,13 +312,15 @@ void TeleportingTurnInPlace::ChangeLocation(Model& model)
 {
     if (angle_degrees)
         return TurnModel(model, global_position, *angle_degrees, false);
+    Transform& root = *model.transform;
     const Vector3 stood = model.GetWorldBoundsIncludingY0().center;
     TurnModel(model, global_position, 0, true);
-    if (TableauChanger::currentTableau() != TableauChanger::Warehouse)
-        return; // the person stands in the model, and keeps their place there
     // Turned about a point beside it, it could have come to stand behind the person.
+    const Vector3 about_the_person = root.Position();
     const Vector3 off = stood - model.GetWorldBoundsIncludingY0().center;
-    model.transform->SetPosition(model.transform->Position() + Vector3(off.x, 0, off.z));
+    root.SetPosition(about_the_person + Vector3(off.x, 0, off.z));
+    if (TableauChanger::currentTableau() == TableauChanger::Outside && model.HighlyOutOfBounds())
+        root.SetPosition(about_the_person); // who stands in so large a model keeps their place
 }
 
 void TeleportingTurnInPlace::TurnModel(Model& model, Vector3 global_fixpoint, float angle_degrees,

@@ -150,7 +150,8 @@ class TeleportingTurnInPlace : public TeleportingBase {
 public:
     // In the room the model turns by this angle, outside the person does.
     TeleportingTurnInPlace(const Controller& ctrl, float angle_degrees);
-    // Until its yaw is 0. In the room the model keeps its place, outside the person does.
+    // Until its yaw is 0. A model that fits into the room keeps its place, in others the person
+    // does.
     explicit TeleportingTurnInPlace(engine::Vector3 fix_point);
     std::optional<float> angle_degrees;
     engine::Vector3 global_position;

@@ -162,23 +162,37 @@ TEST_F(NavigationTest, AFlippedModelShowsItsTopToThePersonHoweverItStood)
     }
 }
 
-TEST_F(NavigationTest, AModelInTheRoomStaysInSightWhenItsOrientationIsReset)
+TEST_F(NavigationTest, ASmallModelStaysInSightWhenItsOrientationIsReset)
 {
     Load(peers::MakeBox());
     auto middle = [&] { return Root().GetWorldBoundsIncludingY0().center; };
     const Vector3 page(0.2f, 1.3f, -1);
-    for (const float tilt : {0.0f, 90.0f}) {
-        TableauChanger::UpdateTableau(TableauChanger::Warehouse);
-        Root().transform->SetRotation(Euler({tilt, 180, 0}));
-        const Vector3 before = middle(), held = Root().transform->PointToLocal(page);
-        std::make_shared<TeleportingTurnInPlace>(page)->Start();
-        Frames(40);
-        EXPECT_NEAR(Root().transform->Forward().z, 1, 1e-5);
-        EXPECT_NEAR(middle().x, before.x, 1e-3);
-        EXPECT_NEAR(middle().z, before.z, 1e-3);
-        EXPECT_NEAR(Root().transform->PointToWorld(held).y, page.y, 1e-3)
-            << "nor does it rise to the eyes";
-    }
+    for (const auto tableau : {TableauChanger::Warehouse, TableauChanger::Outside})
+        for (const float tilt : {0.0f, 90.0f}) {
+            TableauChanger::UpdateTableau(tableau);
+            Root().transform->SetRotation(Euler({tilt, 180, 0}));
+            const Vector3 before = middle(), held = Root().transform->PointToLocal(page);
+            std::make_shared<TeleportingTurnInPlace>(page)->Start();
+            Frames(40);
+            EXPECT_NEAR(Root().transform->Forward().z, 1, 1e-5);
+            EXPECT_NEAR(middle().x, before.x, 1e-3);
+            EXPECT_NEAR(middle().z, before.z, 1e-3);
+            EXPECT_NEAR(Root().transform->PointToWorld(held).y, page.y, 1e-3)
+                << "nor does it rise to the eyes";
+        }
+}
+
+TEST_F(NavigationTest, WhoStandsInAModelKeepsTheirPlaceWhenItsOrientationIsReset)
+{
+    Load(peers::MakeBox());
+    TableauChanger::UpdateTableau(TableauChanger::Outside);
+    Root().transform->SetLocalScale(Vector3(10));
+    Root().transform->SetRotation(Euler({0, 180, 0}));
+    const Vector3 page(0.2f, 1.3f, -1), held = Root().transform->PointToLocal(page);
+    std::make_shared<TeleportingTurnInPlace>(page)->Start();
+    Frames(40);
+    EXPECT_NEAR(Root().transform->Forward().z, 1, 1e-5);
+    EXPECT_LT(glm::distance(Root().transform->PointToWorld(held), page), 1e-3f);
 }
 
 TEST_F(NavigationTest, AFailureBehindTheBlackBringsTheViewBack)
