@@ -53,9 +53,14 @@ TEST_F(PagesTest, LeaveNothingBehind)
     auto live = [&] {
         for (int round = 0; round < 10; ++round)
             ForEachPage([](auto&) {});
-        Frames(6 * 72); // 5 s after its last update, a shadow lets go of what only that needs
-        return std::array{LiveCount<SceneObject>(), LiveCount<Mesh>(), LiveCount<Texture>(),
-                          LiveCount<Material>()};
+        std::array<int, 4> counts{}, before;
+        do { // on a busy machine the last update of the shadows may come late
+            before = counts;
+            Frames(6 * 72); // 5 s after it, they let go of what only that needs
+            counts = {LiveCount<SceneObject>(), LiveCount<Mesh>(), LiveCount<Texture>(),
+                      LiveCount<Material>()};
+        } while (counts != before);
+        return counts;
     };
     const auto once = live();
     EXPECT_EQ(live(), once);
