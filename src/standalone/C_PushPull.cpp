@@ -6,6 +6,7 @@
 #include "standalone/C_Erase.h"
 #include "standalone/C_Material.h"
 #include "standalone/C_Pencil.h"
+#include "standalone/C_SelectMisc.h"
 #include "standalone/FaceFront.h"
 #include "standalone/FaceSite.h"
 #include "standalone/PlaneDrawing.h"
@@ -189,15 +190,39 @@ static bool HasWallToExtend(const ContentEdit& cedit, const SymEdge& edge, const
     return plane.Contains(edge.v1 + way) && plane.Contains(edge.v2 + way);
 }
 
+// What is hidden where a wall ends is hidden at its new end, too, and so are the sides along which
+// it grows: a smooth cylinder stays smooth.
+static void NoteHidden(const ContentEdit& cedit, const SymEdge& edge, const Vector3d& way,
+                       CSelection& hidden)
+{
+    const auto is_hidden = [&](const SymEdge& side) {
+        const auto around = FacesAt(cedit, side);
+        return !around.empty() && std::ranges::all_of(around, [&](const FaceRef& face) {
+            return face->ContainsHiddenEdge(side);
+        });
+    };
+    if (is_hidden(edge))
+        hidden.Add(SymEdge{edge.v1 + way, edge.v2 + way});
+    for (const Vector3d& corner : {edge.v1, edge.v2})
+        for (const Vector3d& other :
+             cedit.bvh_vertex_tree().EnumOtherPointsOfEdgesFromVertex(corner))
+            if (corner.StrictlyInsideSegment(other, corner + way, POINT_EPSILON) &&
+                is_hidden({corner, other}))
+                hidden.Add(SymEdge{corner, corner + way});
+}
+
 void C_PushPull::Move(ContentEdit& cedit, const FaceRef& face, const FaceRef& moved) const
 {
     const Vector3d way = Way(*face);
     FacelessEdges faceless(cedit);
     cedit.RemoveFaceEdgeDefinition(face);
     std::vector<SymEdge> extended;
+    const auto hidden = std::make_shared<CSelection>();
     for (const SymEdge& edge : face->EnumEdges())
-        if (HasWallToExtend(cedit, edge, way))
+        if (HasWallToExtend(cedit, edge, way)) {
             extended.push_back(edge);
+            NoteHidden(cedit, edge, way, *hidden);
+        }
 
     std::vector<FaceRef> opposite;
     for (const FaceRef& side : NewSides(*face, moved, way, false))
@@ -218,4 +243,7 @@ void C_PushPull::Move(ContentEdit& cedit, const FaceRef& face, const FaceRef& mo
         }
     }
     faceless.Remove();
+    const auto selected = std::exchange(cedit.csel, hidden);
+    C_SelectMisc::SetEdgeVisible(cedit, false);
+    cedit.csel = selected;
 }

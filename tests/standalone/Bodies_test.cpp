@@ -498,6 +498,22 @@ TEST_F(Bodies, HideAnEdgeOnBothOfItsFaces)
     EXPECT_THROW(model.Run({Pick(edge), option(4, 4)}), std::runtime_error);
 }
 
+TEST_F(Bodies, StaySmoothHoweverHighTheyGet)
+{
+    RecordList records;
+    for (const SymEdge& edge : Edges())
+        records.push_back(Pick(edge));
+    auto option = NewRecord<KEdgeOption>();
+    option->mask = option->set = 3;
+    records.push_back(option);
+    Run(records);
+    for (auto [top, distance] : {std::pair{2, 1}, {3, -2}}) {
+        Run({PushPull(FaceAt({3, double(top), 3}), distance)});
+        for (const FaceRef& face : Faces())
+            EXPECT_THAT(face->EnumNonHiddenEdges(), IsEmpty()) << distance;
+    }
+}
+
 TEST_F(Bodies, RefuseWhatTheEngineCantDo)
 {
     for (const char* command : {"edit_hide", "edit_intersect", ""})
