@@ -96,12 +96,12 @@ void PopupDialog::ShowDialog(const DialogPlace& place, AutoClose auto_close,
         MovePanelToInitialPosition(place);
     if (!dlg_tool_name.empty())
         Canvas()->dialog_tool_name = dlg_tool_name;
+    if (isModal ? auto_close == AutoClose::None : isMessage)
+        ComeWhenMissed();
     if (!isModal)
         return;
     CloseExistingTemporaryDialog();
     closes_by_itself = auto_close != AutoClose::None;
-    if (!closes_by_itself)
-        ComeWhenMissed();
     const bool inv = auto_close == AutoClose::Trigger;
     for (auto& ctrl : Controllers(Pelmora::GetControllers())) {
         if (!ctrl)
@@ -164,7 +164,8 @@ void PopupDialog::BringIntoSight()
     }
 }
 
-// Hands can do nothing else while it is open. Whoever presses elsewhere and doesn't see it gets it.
+// Whoever presses elsewhere and doesn't see it gets it: hands can do nothing else while a modal one
+// is open, and later messages wait for the one that is left.
 void PopupDialog::ComeWhenMissed()
 {
     IGlobalControllerTracker& hands = Controller::GlobalTracker(Ref<Component>(this));
@@ -172,12 +173,15 @@ void PopupDialog::ComeWhenMissed()
         const bool seen = IsInSight({.center = canvas->transform->Position()}, REACH);
         return seen ? -std::numeric_limits<float>::infinity() : 0;
     };
-    for (ControllerEvent* press :
-         {&hands.onTriggerDown, &hands.onGripDown, &hands.onMenuClick, &hands.onTouchPressDown})
-        press->Add([dialog = Ref(this)](Controller&) {
-            dialog->MovePanelToInitialPosition(
-                {.in_front_of = MessageBoxDialog::BeforeHead()->transform});
-        });
+    auto come = [dialog = Ref(this)](Controller&) {
+        dialog->MovePanelToInitialPosition(
+            {.in_front_of = MessageBoxDialog::BeforeHead()->transform});
+    };
+    hands.onTriggerDown.Add(come);
+    if (!isModal)
+        return; // the other buttons have their work
+    for (ControllerEvent* press : {&hands.onGripDown, &hands.onMenuClick, &hands.onTouchPressDown})
+        press->Add(come);
 }
 
 bool PopupDialog::CloseExistingTemporaryDialog()

@@ -98,17 +98,21 @@ TEST_F(Dialogs, AMessageBoxComesToWhoeverPressesElsewhereAndDoesNotSeeIt)
         Trigger(false);
         Frames(2);
     };
-    MessageBoxDialog::OpenInToolbar({.title = "Hello"});
-    Frames(2);
-    OpenCanvas()->transform->SetPosition(aside); // carried by a hand
-    TipAt({0.3f, 1.2f, -0.3f});
-    Frames(2);
-    press();
-    device->Change(HeadChange{.rotation = Euler({0, 180, 0})});
-    Frames(200);
-    ExpectNear(OpenCanvas()->transform->Position(), aside);
-    press();
-    ExpectNear(OpenCanvas()->transform->Position(), {0, 1.55f, -0.47f}, 5e-4f);
+    for (bool hands_work_on : {false, true}) {
+        device->Change(HeadChange{.rotation = Quaternion(1, 0, 0, 0)});
+        Frames(2);
+        MessageBoxDialog::OpenInToolbar({.title = "Hello", .force_non_modal = hands_work_on});
+        Frames(2);
+        OpenCanvas()->transform->SetPosition(aside); // carried by a hand
+        TipAt({0.3f, 1.2f, -0.3f});
+        Frames(2);
+        press();
+        device->Change(HeadChange{.rotation = Euler({0, 180, 0})});
+        Frames(200);
+        ExpectNear(OpenCanvas()->transform->Position(), aside);
+        press();
+        ExpectNear(OpenCanvas()->transform->Position(), {0, 1.55f, -0.47f}, 5e-4f);
+    }
 }
 
 TEST_F(Dialogs, OpensAtTheHand)
