@@ -26,10 +26,9 @@ void PickSubface(OpEditor& editor, const KPickSubface& pick)
         return;
     CDefRef cdef = editor.cdef();
     for (size_t i = 0; i + 1 < pick.id_list.size(); i++) {
-        auto gdef = cdef->Subgroup(pick.id_list[i]);
-        if (!gdef)
+        if (!cdef->Subgroup(pick.id_list[i]))
             return;
-        cdef = gdef->cdef;
+        cdef = editor.OwnContent(cdef, pick.id_list[i]);
     }
     ContentEdit& cedit = editor.GetCEditFor(cdef);
     if (auto fedef = cedit.TryGetOriginalFedefById(pick.id_list.back()))

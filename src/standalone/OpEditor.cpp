@@ -172,37 +172,47 @@ const CDefRef& OpEditor::cdef()
 void OpEditor::MakeOpenedGroupUnique()
 {
     const auto path = std::exchange(opened_path, {});
-    CDefRef containing = callback.Th_FindCDef(path[0]);
-    SubTransactionRef new_definitions, placement;
-    for (size_t i = 1; i < path.size(); i += 2) {
-        const GroupRef gdef = PlacedIn(containing, path[i]);
-        CDefRef opened = gdef->cdef;
-        if (new_definitions || !C_Group::ComponentDefinitionIsUnique(callback, *opened)) {
-            auto copy = C_Group::DuplicateComponentDefinition(*opened);
-            auto placed = ContentEdit::Replacement(*gdef);
-            placed->group_id = path[i];
-            placed->cdef = opened = copy;
-            if (placement)
-                containing->AddSubgroup(placed); // a copy itself, and not yet in the model
-            else
-                placement = std::make_shared<FacesEdgesTransaction>(
-                    containing, FaceEdgeList(), std::vector<int>(),
-                    FacesEdgesTransaction::GroupChanges{{path[i], placed}});
-            new_definitions =
-                std::move(new_definitions) +
-                std::make_shared<ReplaceComponentDefinitionTransaction>(nullptr, copy);
-        }
-        containing = opened;
+    CDefRef opened = callback.Th_FindCDef(path[0]);
+    for (size_t i = 1; i < path.size(); i += 2)
+        opened = OwnContent(opened, path[i]);
+    SetTarget(opened);
+}
+
+CDefRef OpEditor::OwnContent(const CDefRef& containing, int group_id)
+{
+    const GroupRef gdef = PlacedIn(containing, group_id);
+    const CDefRef& content = gdef->cdef;
+    if (auto known = own_contents.find(gdef); known != own_contents.end())
+        return known->second;
+    // What stands in a copy that the model doesn't have yet stands in its original, too.
+    const bool in_copy = !containing->cdef_id, is_copy = !content->cdef_id;
+    if (content->is_component_instance || is_copy ||
+        (!in_copy && C_Group::ComponentDefinitionIsUnique(callback, *content)))
+        return content;
+
+    const CDefRef copy = C_Group::DuplicateComponentDefinition(*content);
+    const GroupRef placed = ContentEdit::Replacement(*gdef);
+    placed->group_id = group_id;
+    placed->cdef = copy;
+    private_copies = std::move(private_copies) +
+                     std::make_shared<ReplaceComponentDefinitionTransaction>(nullptr, copy);
+    if (in_copy) {
+        containing->AddSubgroup(placed);
+        return copy;
     }
-    private_copies = std::move(new_definitions) + std::move(placement);
-    SetTarget(containing);
+    placed_copies =
+        std::move(placed_copies) + std::make_shared<FacesEdgesTransaction>(
+                                       containing, FaceEdgeList(), std::vector<int>(),
+                                       FacesEdgesTransaction::GroupChanges{{group_id, placed}});
+    return own_contents[gdef] = copy;
 }
 
 // ── The end of an edit ──
 
 void OpEditor::Apply(const KApplyGeometry& apply)
 {
-    auto t = std::exchange(private_copies, nullptr);
+    auto t = std::exchange(private_copies, nullptr) + std::exchange(placed_copies, nullptr);
+    own_contents = {};
     const auto cedit = std::exchange(_cedit, nullptr);
     const auto others = std::exchange(_other_cedits, {}); // its selection may name them
     if (cedit)

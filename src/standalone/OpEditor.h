@@ -47,6 +47,9 @@ public:
     // The edited definition. A group that stands elsewhere, too, gets one of its own: who doesn't
     // ask for it leaves the group as it is.
     const CDefRef& cdef();
+    // The same for a group that stands in that definition, to edit its content from outside. A
+    // component's is the one that all its places share.
+    CDefRef OwnContent(const CDefRef& containing, int group_id);
     const NativeTransformEdit& nat1() const { return _nat1; } // into its coordinates
     IOpEditorCallback& GetCallback() const { return callback; }
     void Warn(const std::string& msg) const;
@@ -106,8 +109,9 @@ private:
     NativeTransformEdit _nat1;
     std::shared_ptr<BaseContentEdit> _cedit; // none: no record has needed one
     OtherContentEdits _other_cedits;
-    std::vector<int> opened_path;     // definition, group, definition, group, … that may be shared
-    SubTransactionRef private_copies; // of shared definitions on that path
+    std::vector<int> opened_path; // definition, group, definition, group, … that may be shared
+    SubTransactionRef private_copies, placed_copies; // of shared definitions; they come first
+    OrderedMap<GroupRef, CDefRef> own_contents;      // of groups that have got one in this edit
 };
 
 // The rows of records that run a C_… command, with all simple commands.

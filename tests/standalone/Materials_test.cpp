@@ -228,6 +228,38 @@ TEST_F(Painting, PaintsThePickedSides)
     }
 }
 
+// As the paint bucket does that paints faces, not whole groups.
+TEST_F(Painting, AFaceInsideAGroupIsPaintedInNoOtherGroup)
+{
+    Add("red", "Red");
+    for (double x : {0, 2})
+        Run({Face({{x, 0, 0}, {x + 1, 0, 0}, {x + 1, 0, 1}, {x, 0, 1}})});
+    Run({Pick(Faces().at(0)), Pick(Faces().at(1)), Simple("edit_make_group")});
+    Run({PickGroup(Group()->group_id), Simple("edit_make_group")});
+    Run({PickGroup(Group()->group_id), Move({0, 0, 5}, 2)});
+
+    const auto groups = [&] { return model.Opened()->subgroups(); };
+    auto inner = [](const GroupRef& outer) { return outer->cdef->subgroups().begin()->second; };
+    auto red_faces = [&](const GroupRef& outer) {
+        const FaceEdgeList& faces = inner(outer)->cdef->FacesEdges();
+        return std::ranges::count_if(
+            faces, [](const FaceEdgeRef& face) { return face->IfFace()->mat1->name == "red"; });
+    };
+    const GroupRef painted = groups().begin()->second;
+    RecordList records;
+    for (const FaceEdgeRef& face : inner(painted)->cdef->FacesEdges()) {
+        auto pick = NewRecord<KPickSubface>();
+        pick->id_list = {painted->group_id, inner(painted)->group_id, face->entity_id};
+        records.push_back(pick);
+    }
+    auto paint = NewRecord<KPaint>();
+    paint->matname = "red";
+    records.push_back(paint);
+    Run(records);
+    for (auto& [id, group] : groups())
+        EXPECT_EQ(red_faces(group), id == painted->group_id ? 2 : 0);
+}
+
 TEST_F(Painting, APictureInsideARoomIsLegibleWhateverTheWallShowsOutside)
 {
     for (const char* name : {"brick", "photo"}) {
