@@ -171,7 +171,7 @@ public:
     // The sun of the room; none: its own.
     void SetCurrentFixedSunDirection(std::optional<engine::Quaternion> sun_direction) override;
     void SetFogInfo();
-    void ChangedModelScale(); // the fog keeps its place in the model
+    void ChangedModelScale(); // the fog keeps its place in a large model
 
     // ── Where the person last saw each model ──
     std::string local_filename; // of a model that is edited without a desktop
