@@ -1,6 +1,7 @@
 #include "vrui/PopupDialog.h"
 
 #include "core/Offered.h"
+#include "core/SceneLoader.h"
 #include "engine/ui/Canvas.h"
 #include "vrui/Controller.h"
 #include "vrui/IModelSight.h"
@@ -174,8 +175,11 @@ void PopupDialog::ComeWhenMissed()
         return seen ? -std::numeric_limits<float>::infinity() : 0;
     };
     auto come = [dialog = Ref(this)](Controller&) {
-        dialog->MovePanelToInitialPosition(
-            {.in_front_of = MessageBoxDialog::BeforeHead()->transform});
+        SceneLoader::OneShotEvent([dialog] { // when the press has reached what it was meant for
+            if (dialog)
+                dialog->MovePanelToInitialPosition(
+                    {.in_front_of = MessageBoxDialog::BeforeHead()->transform});
+        });
     };
     hands.onTriggerDown.Add(come);
     if (!isModal)

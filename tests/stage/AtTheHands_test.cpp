@@ -49,6 +49,27 @@ TEST_F(AtTheHands, AMenuIsNotCoveredByPointersAndLeavesTheLength)
     EXPECT_TRUE(FindText(" mm"));
 }
 
+TEST_F(AtTheHands, ANoticeThatComesBackLeavesThePressToTheTool)
+{
+    stage.Do(R"({"do":"preference","key":"unity_continuous_movement","value":""})");
+    Take("T_Pencil");
+    Tip({0.3, 1.1, 0.3});
+    Hand({{"stick", {0, 1}}});
+    Frames(30);
+    Hand({{"stick", {0, 0}}});
+    const auto button = FindText("Got it!"); // after the first steps
+    ASSERT_TRUE(button);
+    stage.Do(R"({"do":"head","tracked":true,"rotation":[0,180,0]})");
+    Tip({-(*button)[0], (*button)[1], -(*button)[2]}); // where it will be
+    Click();
+    Frames(20);
+    const auto came = FindText("Got it!");
+    ASSERT_TRUE(came);
+    EXPECT_LT((*came)[2], 0);
+    Tip({0.4, 1.3, -0.4});
+    EXPECT_EQ(Hint(), "draw line");
+}
+
 TEST_F(TwoDialogs, OneIsCarriedPastTheOtherAndGivenToTheOtherHand)
 {
     const char *carried = "Warehouse", *passed = "Stays where it opens";
