@@ -130,17 +130,22 @@ bool ScalerRotater::GripCounts(const Controller& controller) const
 
 void ScalerRotater::DoTracking(const Controllers& controllers)
 {
+    for (const Ref<Controller>& ctrl : Pelmora::GetControllers())
+        if (ctrl && !ctrl->isReady())
+            if (auto& other = ctrl->GetAdditionalData(grips_hold_other); other == OtherThing::Held)
+                other = OtherThing::Lost;
     for (const Ref<Controller>& ctrl : controllers) {
-        bool& holds_other = ctrl->GetAdditionalData(grips_hold_other);
+        OtherThing& other = ctrl->GetAdditionalData(grips_hold_other);
         if (!ctrl->gripPressed())
-            holds_other = false;
-        if (holds_other || ctrl == grip_first || ctrl == grip_second || !GripCounts(*ctrl))
+            other = OtherThing::None;
+        if (other == OtherThing::Held || ctrl == grip_first || ctrl == grip_second ||
+            !GripCounts(*ctrl))
             continue;
         const auto local = LocalTool::FromController(*ctrl);
         const auto tool = local ? local->FetchLocalToolBase(*ctrl) : nullptr;
         if (tool && tool->LocalToolGripDown(*ctrl))
-            holds_other = true;
-        else
+            other = OtherThing::Held;
+        else if (other == OtherThing::None)
             GripDown(*ctrl);
     }
     if (grip_second && !GripCounts(*grip_second))

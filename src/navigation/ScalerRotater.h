@@ -69,8 +69,10 @@ private:
                    std::optional<engine::Quaternion> rotation); // none: hides it
 
     engine::Ref<Controller> grip_first, grip_second;
-    // By hand: its grip has taken a dialog or a camera. A fast hand is ahead of that for a frame.
-    std::deque<bool> grips_hold_other;
+    // What the grip of a hand has taken besides the model: a dialog or a camera. A fast hand is
+    // ahead of that for a frame. Lost: so is the hand, which takes it up again when it comes back.
+    enum class OtherThing { None, Held, Lost };
+    std::deque<OtherThing> grips_hold_other;
     std::optional<engine::Quaternion> grip_rotation; // of the model against the line of both hands
     engine::Vector3 grip_globalcenter{0};            // what was held in the last frame
     std::optional<float> grip_scale;                 // scale for each metre between the hands

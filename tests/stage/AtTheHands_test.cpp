@@ -97,6 +97,14 @@ TEST_F(TwoDialogs, OneIsCarriedPastTheOtherAndGivenToTheOtherHand)
     go(RIGHT, to, from);
 
     const Place aside{from[0] - 0.3, from[1], from[2]};
+    Hand({{"tracked", false}}); // it gets lost for a moment
+    Frames(3);
+    Hand({{"tracked", true}});
+    Frames(3);
+    go(RIGHT, from, aside);
+    expect(carried, aside);
+    go(RIGHT, aside, from);
+
     Tip(from, LEFT);
     Hand({{"grip", true}}, LEFT);
     Frames(5);
