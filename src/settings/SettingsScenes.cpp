@@ -66,8 +66,8 @@ void SettingsScenes::OnCreated()
 {
     Offer<IFixedModelPage>(this);
     on_scenes = LayersAndScenes::ScenesChanged().Add([page = Ref(this)] {
-        if (page && page->pageActive)
-            page->PreparePanel();
+        if (page)
+            page->PreparePanelAfterMouseUp();
     });
 }
 void SettingsScenes::OnDestroyed()

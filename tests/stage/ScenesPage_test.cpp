@@ -64,6 +64,19 @@ TEST_F(ScenesPage, OneSceneAtMostIsAutomatic)
     EXPECT_EQ(Renames(Edit()), (std::vector<std::string>{"1Roof [Quorvane auto] > Roof"}));
 }
 
+TEST_F(ScenesPage, TheButtonIsStillPressedWhenTheDesktopAddsASceneMeanwhile)
+{
+    Tip(FindText("Add scenes").value());
+    Trigger(true);
+    peer.Send({Scenes({"Door", "Roof", "Yard"}), {}});
+    peer.Flush();
+    Frames(20);
+    Trigger(false);
+    EXPECT_TRUE(FramesUntil([&] { return FindText("Yard").has_value(); }));
+    Tip({0.3, 1.2, 0.3});
+    EXPECT_EQ(Hint(), "add scene at your view position");
+}
+
 TEST_F(ScenesPage, APressLeadsThereUnlessTheModelIsLocked)
 {
     Press("Roof");
