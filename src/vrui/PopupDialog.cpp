@@ -170,9 +170,10 @@ void PopupDialog::BringIntoSight()
 void PopupDialog::ComeWhenMissed()
 {
     IGlobalControllerTracker& hands = Controller::GlobalTracker(Ref<Component>(this));
-    hands.computePriority = [canvas = Canvas()](Controller&) {
-        const bool seen = IsInSight({.center = canvas->transform->Position()}, REACH);
-        return seen ? -std::numeric_limits<float>::infinity() : 0;
+    hands.computePriority = [canvas = Canvas()](Controller& hand) {
+        const bool known = IsInSight({.center = canvas->transform->Position()}, REACH) ||
+                           canvas->IsInBoundsAndCloseEnough(hand);
+        return known ? -std::numeric_limits<float>::infinity() : 0;
     };
     auto come = [dialog = Ref(this)](Controller&) {
         SceneLoader::OneShotEvent([dialog] { // when the press has reached what it was meant for
