@@ -52,10 +52,15 @@ Vector3 HeadPosition()
     return Pelmora::GetHeadTransform()->Position();
 }
 
+bool IsNeverInTheRoom(const Model& model)
+{
+    return model.initial_scale != 0 || SkyboxPicker::AlwaysHideWarehouse();
+}
+
 // Components that always face the person turn to that place in the model, unless it is in the room.
 void ReorientComponents(const Model& model, Vector3 eye)
 {
-    const bool in_the_room = model.initial_scale == 0 && model.WarehouseShouldBeVisible();
+    const bool in_the_room = !IsNeverInTheRoom(model) && model.WarehouseShouldBeVisible();
     if (model.geometry && !in_the_room && CheckFinite::IsFinite(eye))
         model.geometry->bkgnd_thread->RReorientComponentInstances(eye);
 }
@@ -156,8 +161,8 @@ void TeleportingBase::Change()
 
     ChangeLocation(model);
 
-    const bool never_in_the_room = model.initial_scale != 0 || SkyboxPicker::AlwaysHideWarehouse();
-    TableauChanger::UpdateTableau(never_in_the_room ? TableauChanger::Outside : NewTableau(model));
+    TableauChanger::UpdateTableau(IsNeverInTheRoom(model) ? TableauChanger::Outside
+                                                          : NewTableau(model));
     model.SetShadowInfo();
     SnappingTool::ChangedTopLevelScalePositionRotation(false);
     SceneLoader::Get<VSM_Quorvane>()->RecomputeIncremental();

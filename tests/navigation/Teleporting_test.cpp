@@ -80,19 +80,25 @@ TEST_F(NavigationTest, GoingBackLeadsToWhereOneStoodBeforeTheLastTeleport)
 
 TEST_F(NavigationTest, FiguresFaceThePersonInAModelThatIsNeverInTheRoom)
 {
-    peers::ModelWriter writer;
-    writer.clear_values = {0, 0, 1, 0}; // at full size from the start
-    auto& top = writer.AddDefinition("top").content;
-    auto& figure = writer.AddDefinition("figure");
-    figure.flags = ComponentDefinition::CF_ALWAYS_FACING_CAMERA;
-    figure.content.AddPolygon({{{0, 0, 0}, {1, 0, 0}, {1, 0, 2}, {0, 0, 2}}});
-    top.AddGroup(figure.id, peers::Placement::At({0, 0, 0}));
-    Load(writer.Finish());
-    auto behind_it = std::make_shared<TeleportingRegular>();
-    behind_it->destination_position = {0, 0, 5};
-    behind_it->Start();
-    SettledFrames(40);
-    EXPECT_NEAR(std::abs(Root().geometry->topggeom->children.at(0)->Angle()), M_PI, 1e-5);
+    for (const bool has_its_scale : {true, false}) { // or stands in the real room
+        peers::ModelWriter writer;
+        writer.clear_values = {0, 0, has_its_scale ? 1.0 : 0.0, 0};
+        auto& top = writer.AddDefinition("top").content;
+        auto& figure = writer.AddDefinition("figure");
+        figure.flags = ComponentDefinition::CF_ALWAYS_FACING_CAMERA;
+        figure.content.AddPolygon({{{0, 0, 0}, {1, 0, 0}, {1, 0, 2}, {0, 0, 2}}});
+        top.AddGroup(figure.id, peers::Placement::At({0, 0, 0}));
+        Load(writer.Finish());
+        if (!has_its_scale)
+            SkyboxPicker::SetDefaultSkybox(SkyboxPicker::PASSTHROUGH);
+        auto behind_it = std::make_shared<TeleportingRegular>();
+        behind_it->destination_position = {0, 0, 5};
+        behind_it->destination_scale = 0.5f;
+        behind_it->Start();
+        SettledFrames(40);
+        EXPECT_NEAR(std::abs(Root().geometry->topggeom->children.at(0)->Angle()), M_PI, 1e-5)
+            << has_its_scale;
+    }
 }
 
 TEST_F(NavigationTest, AModelOnItsSideStaysThereHoweverOftenItTurns)
