@@ -58,3 +58,22 @@ TEST_F(ToolMenu, IsNotCoveredByALengthBesideTheHand)
     Tip({0.2, 1.3, 0.4});
     EXPECT_TRUE(FindText(length));
 }
+
+TEST_F(ToolMenu, NamesTheSidesOfARectangleBesideIt)
+{
+    Load(peers::MakeBox());
+    stage.Do(R"({"do":"head","tracked":true,"position":[0,1.6,0],"rotation":[25,0,0]})");
+    Take("T_Rectangle");
+    Tip({-0.1, 1.3, 0.4});
+    Click();
+    Tip({0.15, 1.15, 0.45});
+    ASSERT_TRUE(FindText("292 mm")); // so long that it would reach over the menu
+    Menu();
+    ASSERT_TRUE(FindText("set width..."));
+    int names = 0;
+    InTree(R"({"do":"tree","root":"Model"})", [&](const engine::JsonValue& object) {
+        const auto text = TextOf(object);
+        names += object.At("shown").Bool() && (text == "length" || text == "width");
+    });
+    EXPECT_EQ(names, 4); // each also shines through what hides it
+}

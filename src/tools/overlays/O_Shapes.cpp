@@ -198,6 +198,10 @@ void O_Mesh::DeserializeOverlay(IDeserialization& deser, Vector3)
 void O_TextHint::ChangeText(const std::string& text)
 {
     ui_text->text = ui_seethrough_text->text = text;
+    if (measured_text != text) {
+        measured_text = text;
+        measured = ui_text->Preferred({2000, 1000});
+    }
 }
 void O_TextHint::ChangeColor(Color color)
 {
@@ -215,7 +219,8 @@ std::array<Vector3, 4> O_TextHint::Corners() const
 }
 IDistanceLabel::ClickZone O_TextHint::GetClickZone() const
 {
-    return {ui_text->transform->Position(), ui_text->transform->Rotation(), text_extents};
+    const Transform& text = *ui_text->transform;
+    return {text.Position(), text.Rotation(), measured * Vector2(text.WorldScale())};
 }
 
 void O_TextHint::SetPositionAndText(Vector3 p1, Vector3 p2, int color_index,
@@ -235,11 +240,6 @@ void O_TextHint::SetPositionAndText(Vector3 p1, Vector3 p2, int color_index,
         way -= along * (glm::dot(way, along) / length2);
     transform->SetLocalScale(Vector3(std::max(glm::length(way) / GROWS_FROM, 1.0f) / parent_scale));
     transform->SetRotation({1, 0, 0, 0});
-    if (measured_text != ui_text->text) {
-        measured_text = ui_text->text;
-        measured = ui_text->Preferred({2000, 1000});
-    }
-    text_extents = measured * Vector2(ui_text->transform->WorldScale());
 
     Vector3 at = pcenter.value_or((p1 + p2) * 0.5f);
     if (from_near_headset && glm::distance(at, p1) > 1 / parent_scale)

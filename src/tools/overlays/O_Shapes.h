@@ -62,8 +62,7 @@ public:
     void DeserializeOverlay(IDeserialization& deser, engine::Vector3 scale) override;
 
 private:
-    engine::Vector2 text_extents{0}; // in the world
-    std::string measured_text;       // how large it was, in its own units
+    std::string measured_text; // how large it is, in its own units
     engine::Vector2 measured{0};
 };
 
