@@ -14,6 +14,16 @@ protected:
         });
         return count;
     }
+    int SidesNamed()
+    {
+        int parts = 0; // each name also shines through what hides it
+        InTree(R"({"do":"tree","root":"Model"})", [&](const engine::JsonValue& object) {
+            const auto text = TextOf(object);
+            parts += object.At("shown").Bool() &&
+                     (text == "length" || text == "width" || text == "height");
+        });
+        return parts / 2;
+    }
 };
 
 TEST_F(ToolMenu, HasNoPointersBeforeItAndKeepsTheLength)
@@ -70,10 +80,18 @@ TEST_F(ToolMenu, NamesTheSidesOfARectangleBesideIt)
     ASSERT_TRUE(FindText("292 mm")); // so long that it would reach over the menu
     Menu();
     ASSERT_TRUE(FindText("set width..."));
-    int names = 0;
-    InTree(R"({"do":"tree","root":"Model"})", [&](const engine::JsonValue& object) {
-        const auto text = TextOf(object);
-        names += object.At("shown").Bool() && (text == "length" || text == "width");
-    });
-    EXPECT_EQ(names, 4); // each also shines through what hides it
+    EXPECT_EQ(SidesNamed(), 2);
+}
+
+TEST_F(ToolMenu, NamesTheSidesOfABoxAlsoWhereTheyReachOverItsRim)
+{
+    Load(peers::MakeBox());
+    stage.Do(R"({"do":"head","tracked":true,"position":[0,1.6,0],"rotation":[25,0,0]})");
+    Take("T_Box");
+    Tip({-0.1, 1.3, 0.4});
+    Click();
+    Tip({0.15, 1.15, 0.55});
+    Menu();
+    ASSERT_TRUE(FindText("set width..."));
+    EXPECT_EQ(SidesNamed(), 3);
 }

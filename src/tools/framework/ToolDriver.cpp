@@ -458,13 +458,13 @@ void ToolBase::RepeatPressDownNextFrame(const Controller& controller)
 
 // ── Modal dialogs ──
 
-// As the eyes see them.
+// As the eyes see them. What only reaches over the rim stays: names of sides tell what the menu's
+// lines mean.
 static bool IsOver(const RectTransform& menu, const O_TextHint& label)
 {
-    const Vector3 head = Pelmora::GetHeadTransform()->Position();
     const auto corners = label.Corners();
-    auto is_over = [&](Vector3 place) { return WayToPanel(menu, head, place).has_value(); };
-    return std::ranges::any_of(corners, is_over) || is_over((corners[0] + corners[2]) * 0.5f);
+    const Vector3 middle = (corners[0] + corners[2]) * 0.5f;
+    return WayToPanel(menu, Pelmora::GetHeadTransform()->Position(), middle).has_value();
 }
 
 // Pointers stand at the hand, as the menu does. Other lengths than those over it stay legible.
