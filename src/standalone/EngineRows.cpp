@@ -24,12 +24,23 @@ void PickSubface(OpEditor& editor, const KPickSubface& pick)
 {
     if (pick.id_list.empty())
         return;
-    CDefRef cdef = editor.cdef();
-    for (size_t i = 0; i + 1 < pick.id_list.size(); i++) {
-        if (!cdef->Subgroup(pick.id_list[i]))
+    // A component's content is the same in all its places: only the groups inside the innermost one
+    // get content of their own.
+    CDefRef cdef = editor.cdef(), shown = cdef;
+    std::vector<int> inside;
+    for (int group_id : std::span(pick.id_list).first(pick.id_list.size() - 1)) {
+        const GroupRef gdef = shown->Subgroup(group_id);
+        if (!gdef)
             return;
-        cdef = editor.OwnContent(cdef, pick.id_list[i]);
+        shown = gdef->cdef;
+        inside.push_back(group_id);
+        if (shown->is_component_instance) {
+            cdef = shown;
+            inside.clear();
+        }
     }
+    for (int group_id : inside)
+        cdef = editor.OwnContent(cdef, group_id);
     ContentEdit& cedit = editor.GetCEditFor(cdef);
     if (auto fedef = cedit.TryGetOriginalFedefById(pick.id_list.back()))
         if (auto face = AsKind<FaceDefinition>(fedef))

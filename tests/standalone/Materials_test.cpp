@@ -260,6 +260,45 @@ TEST_F(Painting, AFaceInsideAGroupIsPaintedInNoOtherGroup)
         EXPECT_EQ(red_faces(group), id == painted->group_id ? 2 : 0);
 }
 
+// It is a component, with two knobs that are copies of one group.
+TEST_F(Painting, ADoorIsPaintedInAllHousesWithoutDoublingOne)
+{
+    Add("red", "Red");
+    const Record square = Face({{0, 0, 0}, {1, 0, 0}, {1, 2, 0}, {0, 2, 0}});
+    Run({square});
+    Run({Pick(Faces().at(0)), Simple("edit_make_group")});
+    Run({PickGroup(Group()->group_id), Move({0, 0, 1}, 1)});
+    Run({square});
+    RecordList all{Pick(Faces().at(0))};
+    for (auto& [id, knob] : model.Opened()->subgroups())
+        all.push_back(PickGroup(id));
+    all.push_back(Simple("edit_make_component"));
+    Run(all);
+    Run({PickGroup(Group()->group_id), Simple("edit_make_group")});
+    const GroupRef house = Group(), door = house->cdef->subgroups().begin()->second;
+    Run({PickGroup(house->group_id), Move({0, 0, 5}, 2)});
+
+    auto face = [](const GroupRef& group) { return group->cdef->FacesEdges().at(0)->IfFace(); };
+    auto paint_face = [&](const GroupRef& group, std::vector<int> path) {
+        auto pick = NewRecord<KPickSubface>();
+        path.push_back(face(group)->entity_id);
+        pick->id_list = path;
+        auto paint = NewRecord<KPaint>();
+        paint->matname = "red";
+        Run({pick, paint});
+    };
+    const size_t definitions = model.Definitions().size();
+    paint_face(door, {house->group_id, door->group_id});
+    EXPECT_EQ(face(door)->mat1->name, "red");
+    EXPECT_EQ(model.Definitions().size(), definitions);
+
+    const int knob = door->cdef->subgroups().begin()->first;
+    paint_face(door->cdef->Subgroup(knob), {house->group_id, door->group_id, knob});
+    for (auto& [id, group] : door->cdef->subgroups())
+        EXPECT_EQ(face(group)->mat1->name == "red", id == knob);
+    EXPECT_EQ(model.Definitions().size(), definitions + 1) << "of that knob alone";
+}
+
 TEST_F(Painting, APictureInsideARoomIsLegibleWhateverTheWallShowsOutside)
 {
     for (const char* name : {"brick", "photo"}) {
