@@ -169,8 +169,9 @@ void T_EditUV::MovePin(Positioning& at) const
         moved.p01 = target - moved.p0;
         const double before = at.grabbed.p01.magnitude();
         if (before > 1e-5)
-            moved.p02 = Quaterniond::FromToRotation(at.grabbed.p01, moved.p01) * at.grabbed.p02 *
-                        (moved.p01.magnitude() / before);
+            moved.p02 =
+                Quaterniond::FromToRotationAlongAxis(at.grabbed.p01, moved.p01, plane.normal) *
+                at.grabbed.p02 * (moved.p01.magnitude() / before);
     }
     if (moved.HasArea())
         at.tile = moved;

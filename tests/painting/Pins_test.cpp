@@ -141,8 +141,10 @@ TEST_F(Pins, TurnAndStretchTheTextureAsAWholeButLeaveItAnArea)
     TakePins({0.6, 0.3, -1});
     Drag({1, 0.25, 0}, {0.5, 1.25, 0});
     ExpectPins({{{0.5f, 0.25f, 0}, {0.5f, 1.25f, 0}, {0, 0.25f, 0}}});
-    Drag({0, 0.25, 0}, {0.5, 0.25, 0}); // onto the first one
-    ExpectPins({{{0.5f, 0.25f, 0}, {0.5f, 1.25f, 0}, {0, 0.25f, 0}}});
+    Drag({0.5, 1.25, 0}, {0.5, -0.75, 0}); // half round: it isn't mirrored
+    ExpectPins({{{0.5f, 0.25f, 0}, {0.5f, -0.75f, 0}, {1, 0.25f, 0}}});
+    Drag({1, 0.25, 0}, {0.5, 0.25, 0}); // onto the first one
+    ExpectPins({{{0.5f, 0.25f, 0}, {0.5f, -0.75f, 0}, {1, 0.25f, 0}}});
 }
 
 TEST_F(Pins, MoveTheSameFaceWhenAnAnswerComesMeanwhile)
