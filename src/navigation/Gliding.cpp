@@ -116,6 +116,16 @@ void SlideAlongWalls(Vector3 head, Vector3& step)
     step = at - head;
 }
 
+// A model that reaches farther than 3 m leaves the room at the next edit or grip, so it stops
+// before. One that is too large for that goes until its rim is in the middle.
+void KeepInTheRoom(const Model& model, Vector3& step)
+{
+    constexpr float REACH = 2.9f; // metres to each side
+    const Bounds bounds = model.GetWorldBoundsIncludingY0();
+    const Vector3 gap = glm::max(REACH - 2.0f * bounds.extents, 0.0f);
+    step = glm::clamp(step, glm::min(bounds.Min() - gap, 0.0f), glm::max(bounds.Max() + gap, 0.0f));
+}
+
 struct Motion {
     Vector3 velocity{0}; // metres a second
     float turn = 0;      // degrees a second
@@ -149,20 +159,13 @@ void Move(Model& model, const Motion& motion)
         FollowFloor(head, step);
         if (!GetWalkThroughWallsOption())
             SlideAlongWalls(head, step);
+    } else {
+        KeepInTheRoom(model, step);
     }
     model.transform->SetPosition(model.transform->Position() - step);
     if (motion.turn != 0 && !motion.Moves())
         TeleportingTurnInPlace::TurnModel(motion.turn * Frame::Delta());
     SnappingTool::ChangedTopLevelScalePositionRotation(true);
-}
-
-// Nothing of it is left where models stand in the room. Farther on, a wall would hide it.
-bool HasLeftTheMiddle(const Model& model)
-{
-    constexpr float AROUND = 3; // metres, from which on a grip leaves the room, too
-    const Bounds bounds = model.GetWorldBoundsIncludingY0();
-    const Vector3 min = bounds.Min(), max = bounds.Max();
-    return std::max(min.x, min.z) > AROUND || std::min(max.x, max.z) < -AROUND;
 }
 
 } // namespace
@@ -192,7 +195,5 @@ void T_Teleport::DoJoystickTrackingForContinuousMovement(const Controllers& cont
         auto done = std::make_shared<TeleportingContinuousMovementDone>();
         done->fadeout_time = 0;
         done->Start();
-        if (HasLeftTheMiddle(model))
-            model.WarehouseDisappearsIfHighlyOutOfBounds();
     }
 }

@@ -236,21 +236,22 @@ TEST_F(Moving, TheStickGlidesOverLowStepsAndStopsAtHighOnes)
     ExpectRoot({0, 0, -6.73});
 }
 
-TEST_F(Moving, TheStickDoesntHideTheModelBehindAWallOfTheRoom)
+TEST_F(Moving, WhoStepsBackFromTheModelWithTheStickStaysInTheRoom)
 {
-    Load(peers::MakeTown());
-    Hand({{"tracked", true}, {"position", {0, 1, 0.3}}});
+    const peers::Model town = peers::MakeTown();
+    Load(town);
+    Hand({{"tracked", true}, {"position", {0, 1, 0.3}}, {"rotation", {0, 60, 0}}}); // askew
     Frames(5);
-    Hand({{"stick", {0, 1}}});
-    Frames(100); // about three metres
-    Hand({{"stick", {0, 0}}});
-    Frames(80);
-    EXPECT_TRUE(InTheRoom());
-    Hand({{"stick", {0, 1}}});
-    Frames(150);
-    Hand({{"stick", {0, 0}}});
-    Frames(80);
-    EXPECT_FALSE(InTheRoom());
+    for (const int way : {-1, 1}) { // from one corner to the other
+        Hand({{"stick", {0, way}}});
+        Frames(300, 1 / 36.0); // more than eight metres to each side
+        Hand({{"stick", {0, 0}}});
+        Frames(5);
+        ExpectRoot({-2.1 * way, 0.55, -2.1 * way});
+        peer.SendModel(town, {}, {}, true); // the desktop edits meanwhile
+        Frames(100);
+        EXPECT_TRUE(InTheRoom());
+    }
 }
 
 TEST_F(Walking, AWalkGoesInJumpsUntilAButtonStopsIt)
