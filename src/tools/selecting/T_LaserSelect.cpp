@@ -22,6 +22,7 @@ T_LaserSelect::Target T_LaserSelect::PickSelectionWithLaserLine(Controller& ctrl
     float length = hit.time;
     if (selectable) {
         target.pick = hit.closest;
+        target.place = hit.ray.origin + hit.time * hit.ray.direction;
     } else {
         const Vector3 in_room = LaserFinder::RayDirection(ctrl) * LaserFinder::MISS_RAY_DISTANCE;
         length = glm::length(Selection::GetModel()->transform->VectorToLocal(in_room));
@@ -58,11 +59,20 @@ bool T_LaserSelect::HandleHover(Controller& controller)
     return PressDown(controller) && StartLaserSelection(controller, target);
 }
 
+// A hand that pulls a trigger trembles, and its ray leaves what is small or far away.
+bool T_LaserSelect::IsWhereItClicked(const Controller& ctrl) const
+{
+    constexpr float TREMBLE = 0.999914f; // the cosine of three quarters of a degree
+    const Ray ray = LaserFinder::CtrlRay(ctrl);
+    return clicks.IsOnThing() &&
+           glm::dot(ray.direction, Normalized(clicked_place - ray.origin)) > TREMBLE;
+}
+
 bool T_LaserSelect::StartLaserSelection(Controller& ctrl, const Target& target)
 {
     Selection& selection = Selection::Current();
     if (PressDownDoubleClick(ctrl)) { // or the next of several things, by a turn of the wrist
-        if (clicks.IsOn(target.pick)) {
+        if (clicks.IsOn(target.pick) || IsWhereItClicked(ctrl)) {
             const auto done = clicks.ClickedAgain(ctrl);
             if (done == ItemClicks::Did::OpenedGroup)
                 return false;
@@ -78,6 +88,7 @@ bool T_LaserSelect::StartLaserSelection(Controller& ctrl, const Target& target)
     }
     SelectionGrowth::GiveUp();
     clicks.ClickedOn(target.pick);
+    clicked_place = target.place;
     sweep.Begin({!target.selected, target.pick ? Ref<O_Pointer>() : minusPointer, target.turn});
     if (target.pick)
         ContinueSelection(target.pick);
@@ -102,7 +113,8 @@ void T_LaserSelect::HandleDrag(Controller& follow_ctrl, Ref<Controller>)
     const Target target = PickSelectionWithLaserLine(follow_ctrl, &*sweep);
     if (target.pick && ContinueSelection(target.pick)) {
         SendHapticPulse(follow_ctrl, false);
-        clicks.Forget();
+        if (!IsWhereItClicked(follow_ctrl))
+            clicks.Forget();
     }
 }
 

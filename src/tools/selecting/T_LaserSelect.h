@@ -25,7 +25,8 @@ public:
 
 private:
     struct Target {
-        Pick pick; // none: nothing to select
+        Pick pick;                // none: nothing to select
+        engine::Vector3 place{0}; // where the ray meets it, in the model
         bool selected = false;
         engine::Quaternion turn{1, 0, 0, 0}; // from the hand's forward direction to the ray
     };
@@ -36,11 +37,13 @@ private:
     };
     // Draws the ray, too. `sweep`: the one that is under way.
     Target PickSelectionWithLaserLine(Controller& ctrl, const Sweep* sweep) const;
+    bool IsWhereItClicked(const Controller& ctrl) const;
     bool StartLaserSelection(Controller& ctrl, const Target& target);
     bool ContinueSelection(const Pick& sel);
 
     PerUse<Sweep> sweep{*this};
     ItemClicks clicks;
+    engine::Vector3 clicked_place{0}; // by the first of them, in the model
 };
 BOOST_DESCRIBE_STRUCT(T_LaserSelect, (ToolBase),
                       (plusPointer, minusPointer, plusMat, minusMat, cantApplyMat))

@@ -83,3 +83,35 @@ TEST_F(Laser, TakesQuickClicksOnTwoThingsForOneClickEach)
     ASSERT_FALSE(told.empty());
     EXPECT_EQ(told[0], (Json{{"cmd", "open_close_group"}, {"id", 42}, {"close_group", 0}}));
 }
+
+TEST_F(Laser, OpensWhatTheFirstClickWasOnThoughTheHandTrembles)
+{
+    struct Case {
+        const char* name;
+        double x; // of the hand, before a group from 2 to 3 and its neighbour
+        float in_first_click, in_second; // degrees
+    };
+    for (const auto& [name, x, in_first_click, in_second] :
+         {Case{"to the next group", 2.98, 0, 0.4f},
+          {"off all groups", 2.02, 0, -0.4f},
+          {"to the next group and back", 2.98, 0.4f, 0}}) {
+        SCOPED_TRACE(name);
+        Load(peers::MakeBox({.groups = {{{2, 5, 0}}, {{3, 5, 0}}}}));
+        auto turn = [&](float degrees) {
+            manager->objects[1]->transform->SetRotation(Euler({0, degrees, 0}));
+            SettledFrames(3);
+        };
+        turn(0);
+        Hold({x, 0.5, 0});
+        Rest();
+        Trigger(true);
+        SettledFrames(2);
+        turn(in_first_click);
+        Trigger(false);
+        turn(in_second);
+        Click();
+        const auto told = Told();
+        ASSERT_FALSE(told.empty());
+        EXPECT_EQ(told[0], (Json{{"cmd", "open_close_group"}, {"id", 41}, {"close_group", 0}}));
+    }
+}
