@@ -292,6 +292,23 @@ void SettingsOutliner::AcceptSimpleClick(size_t index)
     }
 }
 
+// The lines stay as they are while a hand presses. Meanwhile an update may have sent a group anew,
+// which keeps its id, or have taken it away: none.
+static std::shared_ptr<GroupGeometry> AsItIsNow(const std::shared_ptr<GroupGeometry>& shown)
+{
+    std::vector<int> ids; // the innermost first
+    for (auto level = shown->path.get(); level; level = level->above.get())
+        ids.push_back(level->group_id);
+    auto group = Selection::geometry()->topggeom;
+    for (; group && !ids.empty(); ids.pop_back()) {
+        const auto& inside = group->children;
+        const auto next = std::ranges::find(inside, ids.back(),
+                                            [](auto& child) { return child->gdef->group_id; });
+        group = next == inside.end() ? nullptr : *next;
+    }
+    return group;
+}
+
 void SettingsOutliner::AcceptMove(const MovingInfo& info)
 {
     constexpr int64_t FIRST_THAT_MOVES = 260000;
@@ -299,14 +316,14 @@ void SettingsOutliner::AcceptMove(const MovingInfo& info)
         update_pending = true;
         return;
     }
-    const Group group = tree.Lines().at(info.line).state->ggeom,
-                target = tree.Lines().at(info.target_parent.value()).state->ggeom;
     auto move = NewRecord<KHierarchyMove>();
     {
         const auto access = Selection::geometry()->WaitReadAccess();
+        const Group group = AsItIsNow(tree.Lines().at(info.line).state->ggeom),
+                    target = AsItIsNow(tree.Lines().at(info.target_parent.value()).state->ggeom);
+        if (!group || !target)
+            return;
         const Group parent = group->Parent();
-        if (!parent)
-            return; // an update has taken it away
         const ComponentDefinition &moved = *group->gdef->cdef, &around = *target->gdef->cdef;
         // What is opened on the headset alone stands in the model's coordinates meanwhile; the
         // desktop knows only the definitions' own ones.

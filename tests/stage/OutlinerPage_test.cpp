@@ -50,6 +50,41 @@ TEST_F(OutlinerPage, ADraggedGroupStaysWhereItIsAlsoBesideAnOpenedOne)
         [&] { return FindText("total in model:\n    faces: 25\n    edges: 52").has_value(); }));
 }
 
+TEST_F(OutlinerPage, NothingIsMovedIntoAGroupThatTheDesktopRemovesMeanwhile)
+{
+    Tip(FindText("Chair").value());
+    Trigger(true);
+    Tip(FindText("Hall").value());
+    peer.SendModel(peers::MakeBox(), {}, {}, true);
+    peer.Flush();
+    Frames(30);
+    Trigger(false);
+    EXPECT_TRUE(FramesUntil([&] { return !FindText("Hall"); }));
+    EXPECT_FALSE(peer.Wait({{"cmd", "edit_hierarchy_move"}}, 0.5));
+}
+
+TEST_F(OutlinerPage, ADraggedGroupStaysWhereItIsThoughTheDesktopMovesItsNewPlaceMeanwhile)
+{
+    peers::Block shelf{.at = {2, 0, 0}, .attrs = {"name", "Shelf"}};
+    const peers::Block drawer{.at = {0, 0, 0}, .inside = 0},
+        cup{.at = {6, 0, 0}, .attrs = {"name", "Cup"}};
+    Load(peers::MakeBlocks({shelf, drawer, cup}));
+    ASSERT_TRUE(FramesUntil([&] { return FindText("Cup").has_value(); }));
+    Tip(FindText("Cup").value());
+    Trigger(true);
+    Tip(FindText("Shelf").value());
+    shelf.at = {2, 3, 0};
+    peer.SendModel(peers::MakeBlocks({shelf, drawer, cup}), {}, {}, true);
+    peer.Flush();
+    Frames(30);
+    Trigger(false);
+    const auto edit = Edit();
+    ASSERT_FALSE(edit.empty());
+    const std::vector<double> center = edit[0]["center"];
+    EXPECT_NEAR(center.at(12), 157.48, 0.01);
+    EXPECT_NEAR(center.at(13), -118.11, 0.01);
+}
+
 class EntityPage : public PageTest {
 protected:
     EntityPage() : PageTest("Outliner", {}, Room()) {}
