@@ -153,7 +153,7 @@ bool SettingsCollaborators::BuildLines()
 void SettingsCollaborators::RefreshIfChanged()
 {
     if (BuildLines())
-        PreparePanelWithBuiltLines();
+        PreparePanelAfterMouseUp();
 }
 
 void SettingsCollaborators::PreparePanel()
@@ -237,7 +237,7 @@ Task SettingsCollaborators::RefreshSoon(Ref<SceneObject> knob)
     if (knob)
         knob->SetActive(false);
     co_await Seconds(ANSWERED);
-    PreparePanel();
+    PreparePanelAfterMouseUp();
 }
 
 void SettingsCollaborators::ConfigureAvatar()

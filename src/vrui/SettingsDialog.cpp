@@ -21,9 +21,7 @@ void SettingsDialog::Open(Controller& ctrl)
 
 void SettingsDialog::OnCreated()
 {
-    // A moment later: a switch on the page itself may have done it.
-    on_editing =
-        Model::EditingSwitched().Add([] { SceneLoader::OneShotEvent(RefreshCurrentPage); });
+    on_editing = Model::EditingSwitched().Add(RefreshCurrentPage);
 }
 void SettingsDialog::OnDestroyed()
 {
@@ -83,7 +81,7 @@ Ref<PageDlg> LastVisited()
 void SettingsDialog::RefreshCurrentPage()
 {
     if (auto page = LastVisited())
-        page->PreparePanel();
+        page->PreparePanelAfterMouseUp();
 }
 void SettingsDialog::RefreshCurrentPageAfterModelUpdate()
 {

@@ -34,6 +34,25 @@ TEST_F(PeoplePage, ShowsNamesAsTheyAreAndWhatPeopleMayDo)
     EXPECT_TRUE(Find("Knob", "Anna"));
 }
 
+TEST_F(PeoplePage, ASwitchIsStillPressedWhenSomebodyJoinsAndAnotherOneTurnsOffMyEditing)
+{
+    Tip(Find("Editing", "Anna").value());
+    Trigger(true);
+    const Json ben{{"cmd", "connected"}, {"id", 3}, {"v", "Ben"}, {"flags", 10}},
+        view_only{{"cmd", "force_readonly"}, {"flags", 1}};
+    for (const Json& text : {ben, view_only})
+        cloud.Do({{"do", "text"}, {"to", 1}, {"text", text}});
+    const Json behind{{"do", "send"}, {"record", {{"cmd", "debug"}, {"name", "Ben is there"}}}};
+    cloud.Do({{"do", "desktop"}, {"to", 1}, {"line", behind}});
+    ASSERT_TRUE(FramesUntil([&] { return !Logged("net debug: Ben is there").empty(); }));
+    Frames(30);
+    Trigger(false);
+    EXPECT_TRUE(FramesUntil([&] {
+        return CloudGets({{"cmd", "force_readonly"}, {"id", 2}, {"flags", 1}}).has_value();
+    }));
+    EXPECT_TRUE(FindText("Ben"));
+}
+
 TEST_F(PeoplePage, CallsEverybodyToWhereOneStands)
 {
     stage.Do(R"({"do":"head","position":[1,1.6,2],"rotation":[0,90,0],"tracked":true})");

@@ -91,6 +91,7 @@ TEST_F(PagesTest, TheSettingsShowThePageThatIsAskedForAndLaterTheLastOne)
     EXPECT_EQ(shown(), "First 1");
     SettingsDialog::RefreshPage<SecondPage>(); // doesn't show
     SettingsDialog::RefreshCurrentPage();
+    Frames(1);
     EXPECT_EQ(shown(), "First 2");
     PopupDialogsContainer::CloseDialog<SettingsDialog>();
     SettingsDialog::RefreshCurrentPage();
