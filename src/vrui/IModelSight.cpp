@@ -34,23 +34,24 @@ std::optional<float> WayToPanel(const RectTransform& panel, Vector3 from, Vector
     return std::nullopt;
 }
 
-float NearerToBeSeen(Vector3 head, std::span<const Vector3> points, Ref<PopupDialog> own)
+std::vector<float> NearerToBeSeen(Vector3 head, std::span<const Vector3> points,
+                                  Ref<PopupDialog> own)
 {
     constexpr float AROUND = 0.3f; // metres; what lies farther before it hides the hand, too
     constexpr float GAP = 0.03f;   // for thick and tilted panels
     const auto sight = Offered<IModelSight>();
     const auto panels = PanelsBeside(own);
-    float nearer = 1;
-    for (const Vector3& point : points) {
+    auto nearer = [&](Vector3 point) {
         const float away = glm::distance(head, point);
         if (away <= AROUND)
-            continue;
+            return 1.0f;
         const Vector3 from = glm::mix(point, head, AROUND / away);
         float free = sight ? sight->FreeWay(from, point) : 1;
         for (const auto& panel : panels)
             free = std::min(free, WayToPanel(*panel, from, point).value_or(1));
-        if (free < 1)
-            nearer = std::min(nearer, (away - (1 - free) * AROUND - GAP) / away);
-    }
-    return nearer;
+        return free < 1 ? (away - (1 - free) * AROUND - GAP) / away : 1;
+    };
+    std::vector<float> parts;
+    std::ranges::transform(points, std::back_inserter(parts), nearer);
+    return parts;
 }

@@ -24,8 +24,8 @@ public:
 std::optional<float> WayToPanel(const engine::RectTransform& panel, engine::Vector3 from,
                                 engine::Vector3 to);
 
-// How near to the head something must come to stand before the faces and the open dialogs at which
-// it opens: a part of its distance; 1: it may stay. The points are places of it; `own` is the
-// dialog that they belong to, if any.
-float NearerToBeSeen(engine::Vector3 head, std::span<const engine::Vector3> points,
-                     engine::Ref<PopupDialog> own = {});
+// How near to the head each of these points must come to stand before the faces and the open
+// dialogs that hide it: a part of its distance; 1: it may stay. `own` is the dialog that they
+// belong to, if any.
+std::vector<float> NearerToBeSeen(engine::Vector3 head, std::span<const engine::Vector3> points,
+                                  engine::Ref<PopupDialog> own = {});

@@ -160,7 +160,7 @@ void PopupDialog::BringIntoSight()
         std::vector<Vector3> points;
         for (const Vector3& place : places)
             points.push_back(panel->PointToWorld(place));
-        nearer = NearerToBeSeen(head, points, this);
+        nearer = std::ranges::min(NearerToBeSeen(head, points, this));
         transform->SetPosition(glm::mix(head, transform->Position(), nearer));
     }
 }

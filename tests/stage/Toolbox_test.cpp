@@ -75,7 +75,17 @@ protected:
     std::array<double, 2> at{0, -0.07};
 };
 
-class ToolboxInHand : public HandTest {};
+class ToolboxInHand : public HandTest {
+protected:
+    void ExpectToolboxOpensAt(const Place& hand)
+    {
+        Tip(hand);
+        Hand({{"primary", true}});
+        Frames(20);
+        const JsonValue icon = stage.Do(R"({"do":"tree","root":"ToolSelectionUI/Teleport"})");
+        EXPECT_NEAR(PlaceOf(icon.At("tree").List().at(0))[2], hand[2], 0.03);
+    }
+};
 
 class LargeToolbox : public HandTest {
 protected:
@@ -153,6 +163,26 @@ TEST_F(ToolboxInHand, OpensBeforeTheDialogAtWhichTheHandIs)
                    if (object.At("name").Text() == icon)
                        EXPECT_GT(glm::dot(forward, point(PlaceOf(object)) - corner), 0) << icon;
                });
+}
+
+TEST_F(ToolboxInHand, StaysAtTheHandWhenADialogHidesOnlyACommand)
+{
+    Load(peers::MakeBox());
+    stage.Do(R"({"do":"head","tracked":true,"position":[0,1.6,0]})");
+    Take("Settings");
+    Frames(20);
+    ExpectToolboxOpensAt({0.4, 1.25, 0.6});
+}
+
+TEST_F(ToolboxInHand, StaysAtTheHandWhenStepsThatDontShowReachIntoATable)
+{
+    peers::Model table = peers::MakeBox();
+    for (auto& frame : table.frames)
+        if (frame.record.at("cmd") == "start_update")
+            frame.record["history"] = std::vector<std::string>(12, "Line");
+    Load(table);
+    stage.Do(R"({"do":"head","tracked":true,"position":[0,1.6,0]})");
+    ExpectToolboxOpensAt({0.2, 1.15, 0.4});
 }
 
 TEST_F(Toolbox, SubIconsFollowTheHandToTheirTreeAndRunCommands)

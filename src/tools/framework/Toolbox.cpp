@@ -39,17 +39,34 @@ float SquaredDistance(Vector3 a, Vector3 b)
 }
 
 // A hand at a wall or a dialog opens half of the panel inside it. The panel comes level towards the
-// person then.
+// person then, but not far for the sake of an icon or two, as behind the rim of a dialog.
 template <class Icons>
 Vector3 WayBeforeWalls(const Transform& panel, const Icons& icons)
 {
+    constexpr float FOR_A_CORNER = 0.0125f; // metres that it comes at most for each that this shows
+    constexpr float HALF = 0.028f;          // of an icon's breadth
     const Vector3 head = Pelmora::GetHeadTransform()->Position();
-    std::vector<Vector3> places;
-    for (auto& icon : icons)
-        places.push_back(icon->transform->Position());
+    std::vector<Vector3> corners;
+    for (auto& icon : icons) {
+        const Transform& at = *icon->transform; // without its scale, since it may be growing
+        if (icon->object->ActiveSelf())
+            for (Vector2 corner : {Vector2(-1, -1), Vector2(-1, 1), Vector2(1, -1), Vector2(1, 1)})
+                corners.push_back(panel.PointToWorld(
+                    at.LocalPosition() + at.LocalRotation() * Vector3(HALF * corner, 0)));
+    }
+    std::vector<float> parts = NearerToBeSeen(head, corners);
+    std::ranges::sort(parts, std::greater());
     const Vector3 away = panel.Position() - head;
-    const float nearer = NearerToBeSeen(head, places);
-    return -(1 - nearer) * glm::length(away) * Normalized(Vector3(away.x, 0, away.z));
+    float way = 0, worth = 0;
+    for (size_t shown = 1; shown <= parts.size(); ++shown) {
+        const float this_way = (1 - parts[shown - 1]) * glm::length(away);
+        const float gain = float(shown) * FOR_A_CORNER - this_way;
+        if (gain > worth) {
+            worth = gain;
+            way = this_way;
+        }
+    }
+    return -way * Normalized(Vector3(away.x, 0, away.z));
 }
 
 } // namespace
