@@ -8,12 +8,14 @@
 #include "geometry/Geometry.h"
 #include "link/NetworkConn.h"
 #include "navigation/IRally.h"
+#include "navigation/IScan.h"
 #include "navigation/Navigation.h"
 #include "navigation/ScalerRotater.h"
 #include "navigation/T_Teleport.h"
 #include "navigation/TutorialStand.h"
 #include "render/SkyboxPicker.h"
 #include "render/VSM_Quorvane.h"
+#include "render/ZozeRevezu.h"
 #include "tools/framework/CustomizeController.h"
 #include "tools/snapping/SnappingTool.h"
 #include "vrui/Pelmora.h"
@@ -68,6 +70,35 @@ void ReorientComponents(const Model& model, Vector3 eye)
 Vector3 HeadInModel(const Model& model)
 {
     return model.transform->PointToLocal(HeadPosition());
+}
+
+// Outside, whoever stands in a model or a scan, or beside a large one. Nobody stands in a model on
+// a table, however far they lean over it, so their feet count.
+bool IsAroundThePerson(const Model& model)
+{
+    constexpr float FLAT = 0.2f; // metres by which a floor without walls may miss them
+    if (TableauChanger::currentTableau() != TableauChanger::Outside)
+        return false;
+    if (model.HighlyOutOfBounds())
+        return true;
+    const Transform& root = *model.transform;
+    const Vector3 feet = HeadPosition() * Vector3(1, 0, 1);
+    const auto has_them = [&](const std::optional<Bounds>& box) {
+        if (!box)
+            return false;
+        const Vector3 nearest = glm::clamp(root.PointToLocal(feet), box->Min(), box->Max());
+        return glm::distance(root.PointToWorld(nearest), feet) < FLAT;
+    };
+    const auto scan = Offered<IScan>();
+    return has_them(model.huge_sketch->TryGetLocalBounds()) || (scan && has_them(scan->Box()));
+}
+
+// The point of the world keeps its place in the model.
+void Rotate(Transform& root, Quaternion rotation, Vector3 fix_point)
+{
+    const Vector3 held = root.PointToLocal(fix_point);
+    root.SetRotation(rotation);
+    root.SetPosition(root.Position() + fix_point - root.PointToWorld(held));
 }
 
 } // namespace
@@ -276,10 +307,7 @@ void TeleportingWarehouseAppearsOrDisappears::ChangeLocation(Model& model)
 {
     if (!Turns())
         return;
-    Transform& root = *model.transform;
-    const Vector3 held = root.PointToLocal(*fix_point);
-    root.SetRotation(*target_model_rotation);
-    root.SetPosition(root.Position() + *fix_point - root.PointToWorld(held));
+    Rotate(*model.transform, *target_model_rotation, *fix_point);
     SceneLoader::Get<ScalerRotater>()->object->SetActive(true);
 }
 
@@ -316,34 +344,26 @@ TeleportingTurnInPlace::TeleportingTurnInPlace(Vector3 fix_point) : global_posit
 void TeleportingTurnInPlace::ChangeLocation(Model& model)
 {
     if (angle_degrees)
-        return TurnModel(model, global_position, *angle_degrees, false);
+        return TurnModel(model, global_position, *angle_degrees);
     Transform& root = *model.transform;
-    const Vector3 stood = model.GetWorldBoundsIncludingY0().center;
-    TurnModel(model, global_position, 0, true);
-    // Turned about a point beside it, it could have come to stand behind the person.
-    const Vector3 about_the_person = root.Position();
-    const Vector3 off = stood - model.GetWorldBoundsIncludingY0().center;
-    root.SetPosition(about_the_person + Vector3(off.x, 0, off.z));
-    if (TableauChanger::currentTableau() == TableauChanger::Outside && model.HighlyOutOfBounds())
-        root.SetPosition(about_the_person); // who stands in so large a model keeps their place
+    // Upright about a point near the hand, as a hand has tipped it, so that its ground comes back.
+    Rotate(root, Between(root.Up(), {0, 1, 0}) * root.Rotation(), global_position);
+    const Vector3 about =
+        IsAroundThePerson(model) ? HeadPosition() : model.GetWorldBoundsIncludingY0().center;
+    Rotate(root, Quaternion(1, 0, 0, 0), about);
 }
 
-void TeleportingTurnInPlace::TurnModel(Model& model, Vector3 global_fixpoint, float angle_degrees,
-                                       bool absolute_angle)
+void TeleportingTurnInPlace::TurnModel(Model& model, Vector3 global_fixpoint, float angle_degrees)
 {
     Transform& root = *model.transform;
-    const Vector3 held = root.PointToLocal(global_fixpoint);
-    const Quaternion turn = Euler({0, angle_degrees, 0});
-    // Else it keeps its tilt: set upright about the room's origin, it would be below the floor.
-    root.SetLocalRotation(absolute_angle ? turn : turn * root.LocalRotation());
-    root.SetPosition(root.Position() + global_fixpoint - root.PointToWorld(held));
+    Rotate(root, Euler({0, angle_degrees, 0}) * root.Rotation(), global_fixpoint);
 }
 
 void TeleportingTurnInPlace::TurnModel(float turn_delta)
 {
     if (TableauChanger::currentTableau() == TableauChanger::Warehouse)
-        TurnModel(TheModel(), Vector3(0), turn_delta, false);
+        TurnModel(TheModel(), Vector3(0), turn_delta);
     else
-        TurnModel(TheModel(), HeadPosition(), -turn_delta, false);
+        TurnModel(TheModel(), HeadPosition(), -turn_delta);
     TheModel().SetShadowInfo(); // or the sun would turn along
 }

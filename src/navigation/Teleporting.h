@@ -150,15 +150,14 @@ class TeleportingTurnInPlace : public TeleportingBase {
 public:
     // In the room the model turns by this angle, outside the person does.
     TeleportingTurnInPlace(const Controller& ctrl, float angle_degrees);
-    // Until its yaw is 0. A model that fits into the room keeps its place, in others the person
-    // does.
+    // Until it is upright, and its yaw 0. Whoever stands in it, or beside a large one, keeps their
+    // place in it; other models keep their own. A tilted one tips about that point first.
     explicit TeleportingTurnInPlace(engine::Vector3 fix_point);
     std::optional<float> angle_degrees;
     engine::Vector3 global_position;
 
     // At once, without black. The point of the world keeps its place in the model.
-    static void TurnModel(Model& model, engine::Vector3 global_fixpoint, float angle_degrees,
-                          bool absolute_angle);
+    static void TurnModel(Model& model, engine::Vector3 global_fixpoint, float angle_degrees);
     static void TurnModel(float turn_delta);
 
 protected:

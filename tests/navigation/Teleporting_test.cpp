@@ -3,6 +3,7 @@
 #include "core/MessageBox.h"
 #include "model/DisplayOptions.h"
 #include "navigation/IClickableComponents.h"
+#include "navigation/IScan.h"
 #include "render/DrawnModel.h"
 #include "render/SkyboxPicker.h"
 
@@ -168,37 +169,60 @@ TEST_F(NavigationTest, AFlippedModelShowsItsTopToThePersonHoweverItStood)
     }
 }
 
-TEST_F(NavigationTest, ASmallModelStaysInSightWhenItsOrientationIsReset)
-{
-    Load(peers::MakeBox());
-    auto middle = [&] { return Root().GetWorldBoundsIncludingY0().center; };
-    const Vector3 page(0.2f, 1.3f, -1);
-    for (const auto tableau : {TableauChanger::Warehouse, TableauChanger::Outside})
-        for (const float tilt : {0.0f, 90.0f}) {
-            TableauChanger::UpdateTableau(tableau);
-            Root().transform->SetRotation(Euler({tilt, 180, 0}));
-            const Vector3 before = middle(), held = Root().transform->PointToLocal(page);
-            std::make_shared<TeleportingTurnInPlace>(page)->Start();
-            Frames(40);
-            EXPECT_NEAR(Root().transform->Forward().z, 1, 1e-5);
-            EXPECT_NEAR(middle().x, before.x, 1e-3);
-            EXPECT_NEAR(middle().z, before.z, 1e-3);
-            EXPECT_NEAR(Root().transform->PointToWorld(held).y, page.y, 1e-3)
-                << "nor does it rise to the eyes";
-        }
-}
-
 TEST_F(NavigationTest, WhoStandsInAModelKeepsTheirPlaceWhenItsOrientationIsReset)
 {
-    Load(peers::MakeBox());
-    TableauChanger::UpdateTableau(TableauChanger::Outside);
-    Root().transform->SetLocalScale(Vector3(10));
-    Root().transform->SetRotation(Euler({0, 180, 0}));
-    const Vector3 page(0.2f, 1.3f, -1), held = Root().transform->PointToLocal(page);
-    std::make_shared<TeleportingTurnInPlace>(page)->Start();
-    Frames(40);
-    EXPECT_NEAR(Root().transform->Forward().z, 1, 1e-5);
-    EXPECT_LT(glm::distance(Root().transform->PointToWorld(held), page), 1e-3f);
+    const auto box = peers::MakeBox(), floor = peers::MakeSquare();
+    const struct {
+        const char* what;
+        const peers::Model& model;
+        float size;
+        Vector3 at; // turned round, so the person is at this point of it
+        bool stands_in_it;
+        std::optional<Bounds> scan = {}; // around it
+    } cases[] = {
+        {"a hall", box, 10, {9, 0, 8}, true},
+        {"a small room", box, 2.5f, {2.2f, 0, 2}, true},
+        {"a floor without walls", floor, 4, {3, 0.01f, 3}, true},
+        {"a model on a table, under the head", box, 1, {0.9f, 0.7f, 0.8f}, false},
+        {"one beside", box, 1, {0, 0, 1.8f}, false},
+        {"one beside, in a scan", box, 1, {0, 0, 1.8f}, true, Bounds{{0, 1, 0}, {4, 4, 4}}},
+    };
+    struct Scan : IScan {
+        std::optional<Bounds> box;
+        std::optional<Bounds> Box() const override { return box; }
+    } scan;
+    Offer<IScan>(&scan);
+    const Vector3 page(0.2f, 1.3f, 0.4f), head(0, 1.7f, 0);
+    for (const auto& one : cases) {
+        Load(one.model);
+        scan.box = one.scan;
+        Transform& root = *Root().transform;
+        for (const auto tableau : {TableauChanger::Warehouse, TableauChanger::Outside})
+            for (const bool tipped : {false, true}) {
+                SCOPED_TRACE(std::string(one.what) + (tipped ? ", tipped" : ""));
+                root.SetLocalScale(Vector3(one.size));
+                root.SetRotation(Euler({0, 180, 0}));
+                root.SetPosition(one.at);
+                const bool person_stays = one.stands_in_it && tableau == TableauChanger::Outside;
+                const Vector3 fixed =
+                    person_stays ? head : Root().GetWorldBoundsIncludingY0().center;
+                const Vector3 held = root.PointToLocal(fixed);
+                if (tipped) {
+                    auto tip = std::make_shared<TeleportingWarehouseAppearsOrDisappears>();
+                    tip->target_model_rotation = Euler({90, 0, 0}) * root.Rotation();
+                    tip->fix_point = page;
+                    tip->fadeout_time = 0;
+                    tip->Start();
+                }
+                TableauChanger::UpdateTableau(tableau);
+                auto reset = std::make_shared<TeleportingTurnInPlace>(page);
+                reset->fadeout_time = 0;
+                reset->Start();
+                EXPECT_LT(glm::distance(root.Forward(), {0, 0, 1}), 1e-5f);
+                EXPECT_LT(glm::distance(root.PointToWorld(held), fixed), 1e-3f);
+            }
+    }
+    TakeBack<IScan>(&scan);
 }
 
 TEST_F(NavigationTest, AFailureBehindTheBlackBringsTheViewBack)
