@@ -9,6 +9,7 @@
 #include "navigation/IRally.h"
 #include "navigation/Navigation.h"
 #include "navigation/T_Teleport.h"
+#include "render/TableauChanger.h"
 #include "render/VSM_Quorvane.h"
 #include "tools/framework/LocalTool.h"
 #include "tools/framework/TextOnController.h"
@@ -224,6 +225,9 @@ void ScalerRotater::GripUp(Controller& controller)
     }
     if (!Navigation::WarehouseAppearsOrDisappears({}, {}, false, true))
         TheModel().WarehouseDisappearsIfHighlyOutOfBounds();
+    // On the floor of the room, shadows end softly only at the height for which they were drawn.
+    if (TableauChanger::currentTableau() == TableauChanger::Warehouse)
+        SceneLoader::Get<VSM_Quorvane>()->RecomputeIncremental();
     if (auto others = Offered<IRally>())
         others->RallyToMeIfEnabled();
 }

@@ -209,6 +209,35 @@ TEST_F(Moving, TwoGripsScaleTheModelAboutWhatIsBetweenThem)
     EXPECT_EQ(pulses, (std::map<std::string, int>{{"left", 1}, {"right", 1}}));
 }
 
+TEST_F(Moving, ALiftedModelKeepsTheSoftEdgeOfItsShadow)
+{
+    const peers::Model town = peers::MakeTown();
+    Load(town);
+    TestFolder folder;
+    auto edge_on_the_floor = [&] { // seen from below the town
+        constexpr int UNTIL_ALL_SHADOWS_ARE_THERE = 60;
+        Frames(UNTIL_ALL_SHADOWS_ARE_THERE);
+        const Path file = folder.path / "floor.png";
+        stage.Do(Json{{"do", "picture"},
+                      {"file", file.string()},
+                      {"size", {320, 240}},
+                      {"from", {{"position", {0.8, 0.5, 0}}, {"rotation", {90, 0, 0}}}}}
+                     .dump());
+        return DecodeImage(ReadFile(file)).value().pixels;
+    };
+    Hand({{"tracked", true}, {"position", {0, 1, 0.3}}});
+    Frames(5);
+    Hand({{"grip", true}});
+    Frames(5);
+    Hand({{"position", {0, 1.3, 0.3}}});
+    Frames(5);
+    Hand({{"grip", false}});
+    const auto lifted = edge_on_the_floor();
+    peer.SendModel(town, {}, {}, true); // after which all shadows are new
+    peer.Flush();
+    EXPECT_EQ(lifted, edge_on_the_floor());
+}
+
 TEST_F(Moving, GripsThatCloseAtOnePointWaitForASpan)
 {
     Load(peers::MakeBox());
