@@ -290,6 +290,32 @@ TEST_F(OwnModel, ASheetIsPulledIntoAHill)
     EXPECT_FALSE(FindText("Geometry error"));
 }
 
+TEST_F(OwnModel, AGroupHasAFrameThatGrowsWithIt)
+{
+    Take("T_Eraser");
+    Choose("show frame around groups");
+    Take("T_Pencil");
+    DrawLoop({{0, 1, 0.6}, {0.6, 1, 0.6}, {0, 1, 1}});
+    Take("T_Select");
+    Select({0.1, 1, 0.7});
+    Choose("make group");
+    auto expect_frame_at = [&](const Place& corner) { // far from the triangle
+        Tip(corner);
+        EXPECT_THAT(Hint(), testing::HasSubstr("select group"));
+    };
+    expect_frame_at({0.6, 1, 1});
+    Choose("open group");
+    Take("T_Move");
+    Tip({0.6, 1, 0.6});
+    Frames(30);
+    Drag({0.9, 1, 0.6});
+    Frames(60);
+    Take("T_Select");
+    Tip({0.5, 1.3, 0.6});
+    Choose("close group");
+    expect_frame_at({0.9, 1, 1});
+}
+
 // ── Files ──
 
 namespace {

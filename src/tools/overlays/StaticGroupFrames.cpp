@@ -3,7 +3,6 @@
 #include "core/Offered.h"
 #include "core/SceneLoader.h"
 #include "geometry/ComponentDefinition.h"
-#include "geometry/Geometry.h"
 #include "model/Model.h"
 
 using namespace engine;
@@ -19,11 +18,24 @@ void StaticGroupFrames::OnDestroyed()
     TakeBack<StaticGroupFrames>(this);
 }
 
-std::optional<NotAlignedBounds> StaticGroupFrames::TryGetNABounds(const GroupGeometry& topggeom,
-                                                                  float expand_extra)
+// The desktop's estimate. Nobody estimates a local model anew after an edit, so there its groups
+// are measured.
+static std::optional<Bounds> BoundsOf(const Geometry::ReadAccess& access,
+                                      const GroupGeometry& group)
+{
+    ComponentDefinition& cdef = *group.gdef->cdef;
+    const auto geometry = group.geometry.lock();
+    if (geometry && geometry->cgeometry && !cdef.is_image)
+        return access.ComputeBounds(cdef);
+    return cdef.external_cdef_bounds;
+}
+
+std::optional<NotAlignedBounds>
+StaticGroupFrames::TryGetNABounds(const Geometry::ReadAccess& access, const GroupGeometry& topggeom,
+                                  float expand_extra)
 {
     constexpr float APART = 0.01f; // metres between a group and its frame
-    const auto& bounds = topggeom.gdef->cdef->external_cdef_bounds;
+    const auto bounds = BoundsOf(access, topggeom);
     if (!bounds)
         return std::nullopt;
     return NotAlignedBounds(*bounds, topggeom.GetRotatedGDefMatrix(), double(expand_extra + APART));
@@ -45,7 +57,7 @@ void StaticGroupFrames::Rebuild()
     if (model.frameAroundGroups && model.geometry) {
         auto access = model.geometry->WaitReadAccess();
         for (const auto& child : access->CurrentGroup()->children) {
-            const auto box = TryGetNABounds(*child, 0);
+            const auto box = TryGetNABounds(*access, *child, 0);
             if (!box)
                 continue;
             const size_t kind = child->gdef->cdef->is_component_instance ? 1 : 0;

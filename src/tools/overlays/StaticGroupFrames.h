@@ -4,15 +4,16 @@
 // components. Main thread.
 
 #include "core/NotAlignedBounds.h"
-#include "geometry/GroupGeometry.h"
+#include "geometry/Geometry.h"
 #include "tools/overlays/O_Instanced.h"
 
 class StaticGroupFrames : public engine::Component {
 public:
     // After a change of the model or of the option.
     static void UpdateGroupFrames();
-    // None: nobody knows how large it is.
-    static std::optional<NotAlignedBounds> TryGetNABounds(const GroupGeometry& topggeom,
+    // None: nobody knows how large it is. On any thread.
+    static std::optional<NotAlignedBounds> TryGetNABounds(const Geometry::ReadAccess& access,
+                                                          const GroupGeometry& topggeom,
                                                           float expand_extra);
 
     void OnCreated() override; // offers itself (core/Offered.h)

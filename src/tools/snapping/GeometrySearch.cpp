@@ -1,6 +1,6 @@
 #include "tools/snapping/GeometrySearch.h"
 
-#include "core/NotAlignedBounds.h"
+#include "tools/overlays/StaticGroupFrames.h"
 
 using engine::Vector3;
 
@@ -327,7 +327,6 @@ private:
 
     void FindGroupFrame()
     {
-        constexpr float WIDER = 0.01f; // metres, as the frames are drawn
         const float radius = wanted.EdgeRadius(), left = radius - best_answer;
         if (left <= 0)
             return;
@@ -335,12 +334,11 @@ private:
         std::shared_ptr<GroupGeometry> nearest;
         Vector3 nearest_point;
         for (const auto& child : access.read_access.CurrentGroup()->children) {
-            const auto& bounds = child->gdef->cdef->external_cdef_bounds;
-            if (!bounds)
+            const auto frame = StaticGroupFrames::TryGetNABounds(access.read_access, *child, 0);
+            if (!frame)
                 continue;
-            const NotAlignedBounds box(*bounds, child->GetRotatedGDefMatrix(), double(WIDER));
             Vector3 point;
-            const float distance2 = box.Distance2ToFrame(f_position, point);
+            const float distance2 = frame->Distance2ToFrame(f_position, point);
             if (distance2 + CLEARLY_NEARER2 < nearest2) {
                 nearest2 = distance2;
                 nearest = child;

@@ -414,7 +414,7 @@ std::optional<NotAlignedBounds> Picks::SelectGroup::TryGetNABounds(double expand
     if (!access)
         return std::nullopt;
     if (Selection::GetModel()->frameAroundGroups)
-        if (auto frame = StaticGroupFrames::TryGetNABounds(*topggeom, float(expand)))
+        if (auto frame = StaticGroupFrames::TryGetNABounds(*access, *topggeom, float(expand)))
             return frame;
     return GetNABounds(*access, *topggeom, expand);
 }
