@@ -17,8 +17,8 @@
 class TextOnController : public engine::Component {
 public:
     enum Usage { Tool, ToolOverride, Scale, Temporary, _Count };
-    // Takes what it uses from `scroll_y` and leaves the rest. `from_joystick`: how far the stick is
-    // pushed, 0 for a thumb on the pad.
+    // Takes what it uses from `scroll_y` and leaves the rest. `from_joystick`: how far up the stick
+    // is pushed; 0 for a thumb on the pad, and for a stick that is pushed straight aside.
     using ScrollWheelMoved =
         std::function<void(Controller& controller, float& scroll_y, float from_joystick)>;
 

@@ -175,7 +175,7 @@ void ToolBase::Tb_ScrollWheelMoved(Controller& controller, float& scroll_y, floa
     if (chosen && chosen->HandleCustomJoystick(controller, true, sensitivity))
         return; // it uses the stick itself
     bool up;
-    if (from_joystick != 0) {
+    if (!controller.touchpadTouched()) { // a stick, which may be pushed straight aside
         auto& tick = controller.GetAdditionalData(services->sticks).end_joystick_tick;
         if (std::abs(from_joystick) <= PUSHED || Timed::time() <= tick)
             return;

@@ -181,6 +181,15 @@ TEST_F(ToolTest, AStickThatSprangBackStepsAgainAtOnce)
     EXPECT_THAT(Heard(), ElementsAre("up", "up"));
 }
 
+TEST_F(ToolTest, AStickPushedAsideTurnsNoWheel)
+{
+    tool->SetTextOnControllersWithWheel("1");
+    Frames(1, FRAME);
+    Change({.stick = Vector2(1, 0)});
+    Frames(64, FRAME);
+    EXPECT_THAT(Heard(), testing::IsEmpty());
+}
+
 // ── Texts ──
 
 TEST_F(ToolTest, TheHighestTextShowsAndTheNextOneComesBackWithItsWheel)
