@@ -207,6 +207,7 @@ void GeomBkgndThread::PushBuild(DefinitionRecord given)
 void GeomBkgndThread::RFlush(bool orient_anim_only)
 {
     state->in_progress = false;
+    ends_to_come += !orient_anim_only;
     PushRequest(
         [this, orient_anim_only] {
             Guarded([&] { state->walk.Flush(); });

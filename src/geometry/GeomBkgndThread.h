@@ -43,6 +43,9 @@ public:
     std::function<void(const std::string& msg, bool orient_anim_only)> progress;
     // Asks the desktop to send a definition again; likewise.
     std::function<void(const std::shared_ptr<ComponentDefinition>& cdef)> refresh_cdef;
+    // Main thread: flushes whose end the link hasn't dealt with there. Those that only turn or
+    // animate things don't count.
+    int ends_to_come = 0;
 
     // ── Updates ──
 

@@ -13,11 +13,15 @@ class AfterUpdate {
 public:
     void Put(int kind, std::function<void()> act) { waiting.at(kind) = std::move(act); }
     void Forget(int kind) { waiting.at(kind) = nullptr; }
-    void RunAll()
+    void RunAll(int stays = KINDS) // what waits of that kind also runs next time
     {
-        for (auto& slot : waiting)
-            if (auto act = std::exchange(slot, nullptr)) // it may defer itself again
+        for (int kind = 0; kind < KINDS; ++kind) {
+            const auto act = waiting[kind];
+            if (kind != stays)
+                Forget(kind); // first, since it may defer itself again
+            if (act)
                 engine::Guarded(act);
+        }
     }
 
     void Acknowledge(int edit) // 0: all

@@ -310,6 +310,7 @@ void NetworkConn::UpdateEnded(std::shared_ptr<ModelSource> source, bool orient_a
         });
         return;
     }
+    model->geometry->bkgnd_thread->ends_to_come -= !orient_anim_only;
     if (*source->conn.Get() == local_conn || !*source->conn.Get())
         ModelIsNowLoaded(orient_anim_only);
 }
@@ -319,6 +320,7 @@ void NetworkConn::LocalEditApplied(const std::shared_ptr<Geometry>& geometry)
     if (!geometry || model->geometry != geometry || geometry->bkgnd_thread->IsShutdown())
         return; // another model has begun meanwhile
     model_is_updating = true;
+    ++geometry->bkgnd_thread->ends_to_come;
     UpdateEnded(model_source, false);
 }
 
@@ -357,7 +359,7 @@ void NetworkConn::ModelIsNowLoaded(bool orient_anim_only)
         selection->UpdateComplete(orient_anim_only);
     if (!orient_anim_only)
         model->UpdateAxesAndEditTransform();
-    after_update.RunAll();
+    after_update.RunAll(AnEndIsToCome() ? DU_SELECTION : _DU_TOTAL);
 }
 
 void NetworkConn::FirstPlacement()
@@ -419,11 +421,17 @@ bool NetworkConn::EndUnfinishedModel()
 
 // ── Work that waits ──
 
+bool NetworkConn::AnEndIsToCome() const
+{
+    return update_is_open || (model->geometry && model->geometry->bkgnd_thread->ends_to_come > 0);
+}
+
 void NetworkConn::DoWhenNotUpdating(DoneUpdating index, std::function<void()> act)
 {
-    if (model_is_updating == true)
-        after_update.Put(index, std::move(act));
-    else
+    const bool waits = model_is_updating == true;
+    if (waits || (index == DU_SELECTION && AnEndIsToCome()))
+        after_update.Put(index, act);
+    if (!waits)
         act();
 }
 
@@ -482,7 +490,9 @@ void NetworkConn::PushUpdateLatestSelection()
             });
             return;
         }
-        const auto record = std::exchange(hub->_latest_selection_command, std::nullopt);
+        const auto record = hub->_latest_selection_command;
+        if (!hub->AnEndIsToCome())
+            hub->_latest_selection_command.reset();
         auto selection = Offered<ISelectionSide>();
         if (record && selection && open_definition == record->id)
             selection->SetSelection(record->id_list, QCommand::Vec3dList(record->v));

@@ -137,7 +137,8 @@ public:
         DU_PLACE,
         _DU_TOTAL,
     };
-    // At once, or when the model is whole again; then only the newest action of a slot runs.
+    // At once, or when the model is whole again; then only the newest action of a slot runs. Each
+    // end of an update clears the selection, so what selects runs again until the last one.
     void DoWhenNotUpdating(DoneUpdating index, std::function<void()> act);
     struct NewModel {
         std::vector<Vector3d> min_max; // lowest and highest corner, then maybe the first place
@@ -150,6 +151,8 @@ public:
     void CmdClearModel(const std::shared_ptr<LocalThreadConnection>& local_conn, NewModel begun,
                        bool is_standalone);
     void CmdCancelWait(int command_id); // an edit is done; 0: all are
+    // The desktop has sent its selection, which takes the place of what is selected until then.
+    bool SelectionIsToCome() const { return _latest_selection_command.has_value(); }
     // The headset's own engine has changed this model: whatever shows or searches it must follow.
     void LocalEditApplied(const std::shared_ptr<Geometry>& geometry);
     void HideRestOfModelSettingChanged();
@@ -206,6 +209,7 @@ private:
     void Flush(bool orient_anim_only);
     void UpdateEnded(std::shared_ptr<ModelSource> source, bool orient_anim_only);
     void ModelIsNowLoaded(bool orient_anim_only);
+    bool AnEndIsToCome() const; // that clears the selection
     void FirstPlacement();
     GeomBkgndThread& Thread() const; // BadRecord without a model
 

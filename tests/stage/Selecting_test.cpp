@@ -100,6 +100,24 @@ TEST_F(Selecting, WithClicks)
     EXPECT_EQ(Selection(), all);
 }
 
+TEST_F(Selecting, AsOnTheDesktopAlsoWhileItEditsQuickly)
+{
+    const peers::Model box = peers::MakeBox();
+    Load(box);
+    Take("T_Select");
+    Tip(FRONT);
+    Click();
+    ASSERT_EQ(Selection(), (Selected{{23}, 0}));
+    for (int edit = 0; edit < 6; ++edit) {
+        peer.SendModel(box, {}, {}, true);
+        peer.Send({{{"cmd", "selection"}, {"id_list", {23}}}, {}});
+        peer.Flush();
+        Frames(2); // the next one comes while this one ends
+    }
+    EXPECT_EQ(Hint(), "deselect face (double/triple click for adjacent)");
+    EXPECT_EQ(Selection(), std::nullopt) << "the desktop would lose its own";
+}
+
 TEST_F(Selecting, WithBoxes)
 {
     Load(peers::MakeBox());

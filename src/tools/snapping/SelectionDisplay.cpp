@@ -174,10 +174,10 @@ void SnappingTool::SendSelectionUpdateToSketchup()
 {
     Selection& selection = Selection::Current();
     const auto& selected = selection.currently_selected;
-    if (selected.Version() == selection.version_selection_in_sketchup)
+    const auto hub = SceneLoader::Get<NetworkConn>();
+    if (selected.Version() == selection.version_selection_in_sketchup || hub->SelectionIsToCome())
         return;
     selection.version_selection_in_sketchup = selected.Version();
-    const auto hub = SceneLoader::Get<NetworkConn>();
     const auto geometry = Selection::geometry();
     if (!geometry || hub->OpenGroupsNatively())
         return;

@@ -1,5 +1,7 @@
 // What a hand picks, where its point may go, and what is read and sent about it.
 
+#include <future>
+
 #include <gmock/gmock.h>
 
 #include "core/Options.h"
@@ -142,6 +144,56 @@ TEST_F(SnapTest, TakesTheDesktopsSelectionAndSendsItBackOnlyForEdits)
     std::dynamic_pointer_cast<Selection::SelectOnFace>(selection().currently_selected[0])
         ->face->entity_id = 0;
     EXPECT_EQ(selection().PickMessages({}).size(), 1u);
+}
+
+TEST_F(SnapTest, TheDesktopsSelectionHoldsUntilAllUpdatesHaveEnded)
+{
+    const peers::Model box = peers::MakeBox();
+    Load(box);
+    auto& thread = *Root().geometry->bkgnd_thread;
+    auto edit = [&] { peer.SendModel(box, {}, {}, true); };
+    auto begin_edit = [&] { peer.SendModel(box, "updatecomplete", {}, true); };
+    auto edit_here = [&] { Hub().LocalEditApplied(Root().geometry); };
+    auto turn_figures = [&] {
+        thread.RStartUpdate({});
+        thread.RFlush(true);
+    };
+    auto select_edge = [&] { selection().AddToSelection({0, 0, 0}, {1, 0, 0}); };
+    int marks = 0;
+    auto all_is_read = [&] {
+        const std::string mark = "mark " + std::to_string(++marks);
+        peer.Send({{{"cmd", "debug"}, {"name", mark}}, {}});
+        return FramesUntil(
+            [&] { return std::ranges::count(log.Of(LogLevel::Info), "net debug: " + mark) > 0; });
+    };
+    struct Case {
+        const char* what;
+        std::function<void()> before = [] {}, after = [] {};
+    };
+    for (const Case& one : {Case{.what = "it edits twice", .before = edit},
+                            {.what = "it has begun to edit again", .after = begin_edit},
+                            {.what = "the headset's own engine edits, too", .after = edit_here},
+                            {.what = "figures turn to the person", .before = turn_figures},
+                            {.what = "the person selects something else", .after = select_edge}}) {
+        std::promise<void> go_on;
+        thread.RWaitForSync([&] { go_on.get_future().wait(); });
+        one.before();
+        edit();
+        peer.Send({{{"cmd", "selection"}, {"id_list", {23}}}, {}});
+        ASSERT_TRUE(all_is_read());
+        one.after();
+        ASSERT_TRUE(all_is_read());
+        go_on.set_value();
+        SettledFrames(4);
+        peer.Continue();
+        ASSERT_TRUE(all_is_read());
+        SettledFrames(4);
+        std::vector<std::string> selected;
+        for (const Record& pick : selection().PickMessages({}))
+            selected.push_back(pick->ToJson());
+        EXPECT_THAT(selected, ElementsAre(R"({"cmd":"edit_pick_face","id":23})")) << one.what;
+        EXPECT_FALSE(peer.Wait({{"cmd", "selection"}}, 0.1)) << one.what << ": it loses its own";
+    }
 }
 
 TEST_F(SnapTest, TheOpenedGroupHasABoxAroundIt)
