@@ -10,6 +10,7 @@
 #include "model/Model.h"
 #include "navigation/T_Teleport.h"
 #include "navigation/Teleporting.h"
+#include "render/ZozeRevezu.h"
 #include "tools/snapping/ISectionPlane.h"
 #include "tools/snapping/SnappingTool.h"
 #include "vrui/Pelmora.h"
@@ -116,14 +117,21 @@ void SlideAlongWalls(Vector3 head, Vector3& step)
     step = at - head;
 }
 
-// A model that reaches farther than 3 m leaves the room at the next edit or grip, so it stops
-// before. One that is too large for that goes until its rim is in the middle.
+// A model that reaches farther than 3 m leaves the room at the next edit or grip, and a turn leads
+// it round the middle. So it stops before it could. One that is too large for that goes until its
+// rim is in the middle.
 void KeepInTheRoom(const Model& model, Vector3& step)
 {
-    constexpr float REACH = 2.9f; // metres to each side
-    const Bounds bounds = model.GetWorldBoundsIncludingY0();
-    const Vector3 gap = glm::max(REACH - 2.0f * bounds.extents, 0.0f);
-    step = glm::clamp(step, glm::min(bounds.Min() - gap, 0.0f), glm::max(bounds.Max() + gap, 0.0f));
+    constexpr float REACH = 2.9f; // metres from the middle
+    const auto box = model.huge_sketch->TryGetLocalBounds();
+    if (!box)
+        return;
+    const Transform& root = *model.transform;
+    const float radius = glm::length(root.VectorToWorld(box->extents));
+    const Vector3 now = root.PointToWorld(box->center) * Vector3(1, 0, 1), next = now - step;
+    const float most = std::max({REACH - radius, radius, glm::length(now)});
+    if (glm::length(next) > most)
+        step = now - Normalized(next) * most;
 }
 
 struct Motion {

@@ -271,12 +271,15 @@ TEST_F(Moving, WhoStepsBackFromTheModelWithTheStickStaysInTheRoom)
     Load(town);
     Hand({{"tracked", true}, {"position", {0, 1, 0.3}}, {"rotation", {0, 60, 0}}}); // askew
     Frames(5);
-    for (const int way : {-1, 1}) { // from one corner to the other
+    for (const int way : {-1, 1}) {
         Hand({{"stick", {0, way}}});
         Frames(300, 1 / 36.0); // more than eight metres to each side
         Hand({{"stick", {0, 0}}});
         Frames(5);
-        ExpectRoot({-2.1 * way, 0.55, -2.1 * way});
+        ExpectRoot({-0.88 * way, 0.55, -1.52 * way});
+        Hand({{"stick", {1, 0}}}); // by 30°
+        Frames(5);
+        Hand({{"stick", {0, 0}}});
         peer.SendModel(town, {}, {}, true); // the desktop edits meanwhile
         Frames(100);
         EXPECT_TRUE(InTheRoom());
