@@ -198,7 +198,8 @@ private:
 class View {
 public:
     const FaceSide start;
-    bool meets_another = false; // there is a way round the face
+    bool meets_another = false;  // there is a way round the face
+    bool ends_at_ground = false; // as if each house had a floor
 
     View(Surroundings& surroundings, const FaceSide& start)
         : start(start), surroundings(surroundings)
@@ -210,26 +211,51 @@ public:
         if (IsWhole())
             return false;
         const FaceSide side = sides[at];
-        Add(surroundings.Next(side, side.face->edges[edge]));
+        const Edge& border = side.face->edges[edge];
+        const FaceSide next = surroundings.Next(side, border);
+        if (!ends_at_ground || !LeadsBelow(side, border, next))
+            Add(next);
         if (++edge == side.face->edges.size()) {
             edge = 0;
             at++;
         }
         return true;
     }
-    bool ShowsMostlyBacks() const
+    // What one is in, if it is closed. A body shows the backs of its own walls inside, but the
+    // fronts of those that its neighbours had before. A room shows only such, and thin walls that
+    // divide it. So corners tell: a back belongs to a body, unless that wall just ends at one that
+    // goes on; where two fronts meet alone, one body goes round a room. The wall in which one began
+    // may belong to either.
+    Space Inside() const
     {
-        return IsUpright(start) ? BacksAtItsCorners() > POINT_EPSILON : Backs() > 0;
+        double backs = 0, fronts = 0; // metres of corners
+        for (const FaceSide& side : sides)
+            for (const Edge& edge : side.face->edges) {
+                const FaceSide next = surroundings.Next(side, edge);
+                if (!IsCorner(side, next) || IsInFirstPlane(next))
+                    continue;
+                const bool alone = next.face == surroundings.Next(side.Other(), edge).face;
+                const bool just_ends =
+                    surroundings.GoesOn(*side.face, edge) && !surroundings.GoesOn(*next.face, edge);
+                const double length = (edge.line.v2 - edge.line.v1).magnitude();
+                const double share = alone && !IsInFirstPlane(side) ? 0.5 : 1; // it comes twice
+                if (next.front ? alone : !just_ends)
+                    (next.front ? fronts : backs) += length * share;
+            }
+        if (std::abs(backs - fronts) > POINT_EPSILON)
+            return backs > fronts ? Space::Body : Space::Air;
+        return !IsUpright(start) && Backs() > 0 ? Space::Body : Space::Either;
     }
     // How far the body reaches that one is inside of, in metres; infinite: of none.
     double Room() const
     {
-        if (!IsWhole() || Volume() >= 0)
+        if (!IsWhole())
             return INFINITY;
         BBoxBuilder all;
         for (const FaceSide& side : sides)
             all.Add(side.face->definition->GetBBox());
-        return glm::distance(all.GetBBox().min, all.GetBBox().max);
+        const BBox limits = all.GetBBox();
+        return Volume(Vector3d(limits.min)) < 0 ? glm::distance(limits.min, limits.max) : INFINITY;
     }
     bool Touches(const BBox& place) const
     {
@@ -254,20 +280,26 @@ private:
             });
         return backs;
     }
-    // The same for the walls beside the one in which one began, in metres along the corners: a
-    // steep roof shows its back in a room, too, and is larger than all else. A thin wall behind
-    // which the first one goes on only divides a house, and may look to either side.
-    double BacksAtItsCorners() const
+    bool IsInFirstPlane(const FaceSide& side) const
     {
-        double backs = 0;
-        for (const FaceSide& side : sides)
-            if (side.face->definition->plane.SameAs(start.face->definition->plane))
-                for (const Edge& edge : side.face->edges) {
-                    const FaceSide next = surroundings.Next(side, edge);
-                    if (IsUpright(next) && !surroundings.GoesOn(*side.face, edge))
-                        backs += (next.front ? -1 : 1) * (edge.line.v2 - edge.line.v1).magnitude();
-                }
-        return backs;
+        return side.face->definition->plane.SameAs(start.face->definition->plane);
+    }
+    static bool IsCorner(const FaceSide& side, const FaceSide& next) // of two walls
+    {
+        return IsUpright(side) && IsUpright(next) &&
+               !IsParallel(side.face->definition->plane.normal,
+                           next.face->definition->plane.normal);
+    }
+    // Whether one comes out under the ground there: round the foot of a wall without a floor, or
+    // round the border of a floor.
+    static bool LeadsBelow(const FaceSide& side, const Edge& edge, const FaceSide& next)
+    {
+        const Vector3d way = edge.line.v2 - edge.line.v1;
+        const double rise = Vector3d::Cross(way, side.face->definition->plane.normal).y;
+        const bool is_foot = IsUpright(side) && rise > way.magnitude() / 2;
+        const bool is_free = next.face == side.face;
+        const bool is_ground = LooksUp(next.face->definition) && !next.front;
+        return is_foot ? is_free || is_ground : is_free && is_ground;
     }
     void Add(const FaceSide& side)
     {
@@ -278,9 +310,10 @@ private:
             meets_another = true;
         seen_in = this;
     }
-    double Volume() const // m³ of the body that one goes round; below zero: from inside
+    // m³ of the body that one goes round; below zero: from inside. A floor at the origin's height
+    // may be missing.
+    double Volume(const Vector3d& origin) const
     {
-        const Vector3d origin = start.face->definition->loop[0];
         double volume = 0;
         for (const FaceSide& side : sides) {
             const FaceDefinition& face = *side.face->definition;
@@ -321,12 +354,13 @@ Space SpaceBefore(const VertexBVH& tree, const FaceRef& definition)
     Surroundings surroundings(tree);
     Face& face = surroundings.Read(definition);
     View before(surroundings, {&face, true});
+    before.ends_at_ground = true;
     int edges = 0;
     while (edges < OF_A_ROOM && !face.seen_in[false] && before.GoOn())
         edges++;
     if (face.seen_in[false] || before.Room() == INFINITY)
-        return Space::Open;
-    return before.ShowsMostlyBacks() ? Space::Body : Space::Room;
+        return Space::Air;
+    return before.Inside();
 }
 
 bool LooksUp(const FaceRef& face)

@@ -19,9 +19,9 @@ bool ShowsItsBack(const VertexBVH& tree, const FaceDefinition& new_face);
 
 // What lies before a face, to where it looks.
 enum class Space {
-    Open, // outside, or there is a way round the face
-    Room, // closed; one sees mostly fronts
-    Body, // closed; one sees mostly backs, as inside a thick wall or a plain box
+    Air,    // outside, a room, or whatever one can go round the face from
+    Body,   // the inside of one, as of a thick wall or a plain box
+    Either, // closed, and nothing tells which
 };
 Space SpaceBefore(const VertexBVH& tree, const FaceRef& face);
 

@@ -241,6 +241,43 @@ TEST_F(ModellingTest, TheWallToAHouseAtACornerStaysWhenItsNeighbourGoes)
     EXPECT_EQ(FaceAt({4, 1, 2})->plane.normal, Vector3d::right);
 }
 
+// The garage was pulled up last, so both walls to its neighbours look into it.
+TEST_F(ModellingTest, TheWallToAGarageBeforeAHouseStaysWhenTheOneBesideItGoes)
+{
+    DrawLoop({{-2, 0, 4}, {12, 0, 4}, {12, 0, 9}, {-2, 0, 9}});
+    for (double x : {4, 0})
+        DrawLoop({{x, 0, 0}, {x + 4, 0, 0}, {x + 4, 0, 4}, {x, 0, 4}});
+    for (auto [x, z] : {std::pair{5, 7}, {6, 2}, {2, 2}})
+        Run({PushPull(FaceAt({double(x), 0, double(z)}), 3, true)});
+    Run({PushPull(FaceAt({8, 1, 2}), -4)});
+    EXPECT_EQ(FaceAt({4, 1, 2})->plane.normal, Vector3d::right);
+}
+
+TEST_F(ModellingTest, TheWallToAHouseWithoutAFloorStaysWhenItsNeighbourGetsLower)
+{
+    DrawSquare(-9, 19);
+    for (double x : {0, 4})
+        DrawLoop({{x, 0, 0}, {x + 4, 0, 0}, {x + 4, 0, 4}, {x, 0, 4}});
+    for (double x : {6, 2})
+        Run({PushPull(FaceAt({x, 0, 2}), 3, true)});
+    Run({Pick(FaceAt({2, 0, 2})), Simple("edit_delete")});
+    Run({PushPull(FaceAt({6, 3, 2}), -1)});
+    EXPECT_EQ(FaceAt({4, 2.5, 2})->plane.normal, Vector3d::right);
+}
+
+// Its back is the room's wall, which goes on beside it.
+TEST_F(ModellingTest, AWindowEndsAtACupboardBehindTheWall)
+{
+    DrawSquare(0, 4);
+    DrawSquare(0.25, 3.75);
+    Run({PushPull(FaceAt({0.125, 0, 2}), 2)});
+    DrawLoop({{1, 0, 0.25}, {3, 0, 0.25}, {3, 0, 1}, {1, 0, 1}});
+    Run({PushPull(FaceAt({2, 0, 0.5}), 2, true)});
+    DrawLoop({{1.5, 0.5, 0}, {2.5, 0.5, 0}, {2.5, 1.5, 0}, {1.5, 1.5, 0}});
+    Run({PushPull(FaceAt({2, 1, 0}), -0.25)});
+    EXPECT_EQ(FaceAt({2, 1, 0.25})->plane.normal, Vector3d::back);
+}
+
 // In whatever order its lines are drawn, and whichever way each.
 TEST_F(ModellingTest, ABodyMadeOfLinesLooksOutwards)
 {
