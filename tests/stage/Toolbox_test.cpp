@@ -185,6 +185,31 @@ TEST_F(ToolboxInHand, StaysAtTheHandWhenStepsThatDontShowReachIntoATable)
     ExpectToolboxOpensAt({0.2, 1.15, 0.4});
 }
 
+TEST_F(ToolboxInHand, ShowsItsCommandsAtTheEdgeOfATableAndStaysAtTheHandInItsMiddle)
+{
+    constexpr double TOP = 1, EDGE = 0;
+    peers::Model table = peers::MakeBox();
+    for (auto& frame : table.frames)
+        if (frame.record.at("cmd") == "start_update")
+            frame.record["history"] = {"Line"};
+    Load(table);
+    stage.Do(R"({"do":"head","tracked":true,"position":[0.4,1.6,-0.25]})");
+    Tip({0.5, TOP, EDGE + 0.14}); // has just drawn there
+    Hand({{"primary", true}});
+    Frames(20);
+    for (const char* icon : {"Undo", "Main Menu", "Settings"}) {
+        const JsonValue tree =
+            stage.Do(Json{{"do", "tree"}, {"root", std::string("ToolSelectionUI/") + icon}}.dump());
+        EXPECT_LT(PlaceOf(tree.At("tree").List().at(0))[2], EDGE) << icon;
+    }
+    Hand({{"tracked", false}}); // lost, so nothing is chosen
+    Frames(5);
+    Hand({{"primary", false}});
+    Frames(5);
+    stage.Do(R"({"do":"head","tracked":true,"position":[0.4,1.6,0.1]})");
+    ExpectToolboxOpensAt({0.5, TOP, 0.6});
+}
+
 TEST_F(Toolbox, SubIconsFollowTheHandToTheirTreeAndRunCommands)
 {
     Hand({{"primary", true}});

@@ -38,13 +38,16 @@ float SquaredDistance(Vector3 a, Vector3 b)
     return glm::dot(a - b, a - b);
 }
 
-// A hand at a wall or a dialog opens half of the panel inside it. The panel comes level towards the
-// person then, but not far for the sake of an icon or two, as behind the rim of a dialog.
+// A hand at a wall, a table or a dialog opens a part of the panel inside it. The panel comes level
+// towards the person then, but not far for the sake of an icon or two, as behind the rim of a
+// dialog, and not at all where that shows none, as over the middle of a table.
 template <class Icons>
 Vector3 WayBeforeWalls(const Transform& panel, const Icons& icons)
 {
-    constexpr float FOR_A_CORNER = 0.0125f; // metres that it comes at most for each that this shows
+    constexpr float FOR_A_CORNER = 0.0175f; // metres that it comes at most for each that this shows
     constexpr float HALF = 0.028f;          // of an icon's breadth
+    constexpr float STEP = 0.02f;
+    constexpr int MOST_STEPS = 15;
     const Vector3 head = Pelmora::GetHeadTransform()->Position();
     std::vector<Vector3> corners;
     for (auto& icon : icons) {
@@ -54,19 +57,26 @@ Vector3 WayBeforeWalls(const Transform& panel, const Icons& icons)
                 corners.push_back(panel.PointToWorld(
                     at.LocalPosition() + at.LocalRotation() * Vector3(HALF * corner, 0)));
     }
-    std::vector<float> parts = NearerToBeSeen(head, corners);
-    std::ranges::sort(parts, std::greater());
+    auto worth_of_hidden = [&] {
+        const auto parts = NearerToBeSeen(head, corners);
+        return FOR_A_CORNER *
+               float(std::ranges::count_if(parts, [](float part) { return part < 1; }));
+    };
     const Vector3 away = panel.Position() - head;
-    float way = 0, worth = 0;
-    for (size_t shown = 1; shown <= parts.size(); ++shown) {
-        const float this_way = (1 - parts[shown - 1]) * glm::length(away);
-        const float gain = float(shown) * FOR_A_CORNER - this_way;
+    const Vector3 step = -STEP * Normalized(Vector3(away.x, 0, away.z));
+    const float at_hand = worth_of_hidden();
+    float worth = 0;
+    int best = 0;
+    for (int steps = 1; steps <= MOST_STEPS && at_hand - float(steps) * STEP > worth; ++steps) {
+        for (Vector3& corner : corners)
+            corner += step;
+        const float gain = at_hand - worth_of_hidden() - float(steps) * STEP;
         if (gain > worth) {
             worth = gain;
-            way = this_way;
+            best = steps;
         }
     }
-    return -way * Normalized(Vector3(away.x, 0, away.z));
+    return best == 0 ? Vector3(0) : float(best + 1) * step; // one more, since icons are thick
 }
 
 } // namespace
