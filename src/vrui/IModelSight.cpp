@@ -34,24 +34,19 @@ std::optional<float> WayToPanel(const RectTransform& panel, Vector3 from, Vector
     return std::nullopt;
 }
 
-std::vector<float> NearerToBeSeen(Vector3 head, std::span<const Vector3> points,
-                                  Ref<PopupDialog> own)
+Obstacles::Obstacles(Ref<PopupDialog> own) : panels(PanelsBeside(own)) {}
+
+float Obstacles::WayIntoSight(Vector3 point, Vector3 eye) const
 {
     constexpr float AROUND = 0.3f; // metres; what lies farther before it hides the hand, too
     constexpr float GAP = 0.03f;   // for thick and tilted panels
+    const float away = glm::distance(eye, point);
+    if (away <= AROUND)
+        return 0;
+    const Vector3 from = glm::mix(point, eye, AROUND / away);
     const auto sight = Offered<IModelSight>();
-    const auto panels = PanelsBeside(own);
-    auto nearer = [&](Vector3 point) {
-        const float away = glm::distance(head, point);
-        if (away <= AROUND)
-            return 1.0f;
-        const Vector3 from = glm::mix(point, head, AROUND / away);
-        float free = sight ? sight->FreeWay(from, point) : 1;
-        for (const auto& panel : panels)
-            free = std::min(free, WayToPanel(*panel, from, point).value_or(1));
-        return free < 1 ? (away - (1 - free) * AROUND - GAP) / away : 1;
-    };
-    std::vector<float> parts;
-    std::ranges::transform(points, std::back_inserter(parts), nearer);
-    return parts;
+    float free = sight ? sight->FreeWay(from, point) : 1;
+    for (const auto& panel : panels)
+        free = std::min(free, WayToPanel(*panel, from, point).value_or(1));
+    return free < 1 ? (1 - free) * AROUND + GAP : 0;
 }

@@ -4,7 +4,7 @@
 // Main thread.
 
 #include <optional>
-#include <span>
+#include <vector>
 
 #include "engine/ui/Canvas.h"
 
@@ -24,8 +24,14 @@ public:
 std::optional<float> WayToPanel(const engine::RectTransform& panel, engine::Vector3 from,
                                 engine::Vector3 to);
 
-// How near to the head each of these points must come to stand before the faces and the open
-// dialogs that hide it: a part of its distance; 1: it may stay. `own` is the dialog that they
-// belong to, if any.
-std::vector<float> NearerToBeSeen(engine::Vector3 head, std::span<const engine::Vector3> points,
-                                  engine::Ref<PopupDialog> own = {});
+// What hides things at a hand: the faces of the model, and the open dialogs but `own`.
+class Obstacles {
+public:
+    explicit Obstacles(engine::Ref<PopupDialog> own = {});
+    // How far a point must come towards an eye so that nothing there hides it, in metres; 0: it may
+    // stay.
+    float WayIntoSight(engine::Vector3 point, engine::Vector3 eye) const;
+
+private:
+    std::vector<engine::Ref<engine::RectTransform>> panels;
+};

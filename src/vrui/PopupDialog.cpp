@@ -155,12 +155,16 @@ void PopupDialog::BringIntoSight()
     const Vector3 head = Pelmora::GetHeadTransform()->Position();
     const auto panel = Canvas()->transform.As<RectTransform>();
     const std::vector<Vector3> places = PlacesOn(*panel);
+    const Obstacles obstacles(this);
     float nearer = 0;
     for (int step = 0; step < STEPS && nearer < 1; ++step) {
-        std::vector<Vector3> points;
-        for (const Vector3& place : places)
-            points.push_back(panel->PointToWorld(place));
-        nearer = std::ranges::min(NearerToBeSeen(head, points, this));
+        nearer = 1;
+        for (const Vector3& place : places) {
+            const Vector3 point = panel->PointToWorld(place);
+            const float way = obstacles.WayIntoSight(point, head);
+            if (way > 0)
+                nearer = std::min(nearer, 1 - way / glm::distance(head, point));
+        }
         transform->SetPosition(glm::mix(head, transform->Position(), nearer));
     }
 }

@@ -46,37 +46,34 @@ Vector3 WayBeforeWalls(const Transform& panel, const Icons& icons)
 {
     constexpr float FOR_A_CORNER = 0.0175f; // metres that it comes at most for each that this shows
     constexpr float HALF = 0.028f;          // of an icon's breadth
-    constexpr float STEP = 0.02f;
-    constexpr int MOST_STEPS = 15;
     const Vector3 head = Pelmora::GetHeadTransform()->Position();
-    std::vector<Vector3> corners;
+    const Vector3 back = (head - panel.Position()) * Vector3(1, 0, 1);
+    const Obstacles obstacles;
+    std::vector<float> ways; // to show one more corner each
     for (auto& icon : icons) {
         const Transform& at = *icon->transform; // without its scale, since it may be growing
-        if (icon->object->ActiveSelf())
-            for (Vector2 corner : {Vector2(-1, -1), Vector2(-1, 1), Vector2(1, -1), Vector2(1, 1)})
-                corners.push_back(panel.PointToWorld(
-                    at.LocalPosition() + at.LocalRotation() * Vector3(HALF * corner, 0)));
-    }
-    auto worth_of_hidden = [&] {
-        const auto parts = NearerToBeSeen(head, corners);
-        return FOR_A_CORNER *
-               float(std::ranges::count_if(parts, [](float part) { return part < 1; }));
-    };
-    const Vector3 away = panel.Position() - head;
-    const Vector3 step = -STEP * Normalized(Vector3(away.x, 0, away.z));
-    const float at_hand = worth_of_hidden();
-    float worth = 0;
-    int best = 0;
-    for (int steps = 1; steps <= MOST_STEPS && at_hand - float(steps) * STEP > worth; ++steps) {
-        for (Vector3& corner : corners)
-            corner += step;
-        const float gain = at_hand - worth_of_hidden() - float(steps) * STEP;
-        if (gain > worth) {
-            worth = gain;
-            best = steps;
+        if (!icon->object->ActiveSelf())
+            continue;
+        for (Vector2 side : {Vector2(-1, -1), Vector2(-1, 1), Vector2(1, -1), Vector2(1, 1)}) {
+            const Vector3 corner = panel.PointToWorld(at.LocalPosition() +
+                                                      at.LocalRotation() * Vector3(HALF * side, 0));
+            if (obstacles.WayIntoSight(corner, head) == 0)
+                continue;
+            const float way = obstacles.WayIntoSight(corner, corner + back);
+            if (way > 0)
+                ways.push_back(way);
         }
     }
-    return best == 0 ? Vector3(0) : float(best + 1) * step; // one more, since icons are thick
+    std::ranges::sort(ways);
+    float best = 0, worth = 0;
+    for (size_t shown = 1; shown <= ways.size(); ++shown) {
+        const float gain = float(shown) * FOR_A_CORNER - ways[shown - 1];
+        if (gain > worth) {
+            worth = gain;
+            best = ways[shown - 1];
+        }
+    }
+    return best * Normalized(back);
 }
 
 } // namespace
