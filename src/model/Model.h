@@ -185,6 +185,9 @@ public:
     bool WarehouseShouldBeVisible(std::optional<float> y_min = {}) const;
     bool HighlyOutOfBounds() const; // too large or too far out for the room
     void WarehouseDisappearsIfHighlyOutOfBounds();
+    // Slides it back in, after a step or a turn that has led it too far out. One that is too large
+    // for the room ends with its rim in the middle.
+    void KeepInTheRoom();
     void ChangeHoleInGround();
     // Of a scene: indices of layers, then the negated ids of folders. True: something changed.
     bool ChangeLayerVisibilityForScene(const std::optional<std::vector<int>>& hidden_layers);

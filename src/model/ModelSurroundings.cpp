@@ -186,6 +186,15 @@ void Model::WarehouseDisappearsIfHighlyOutOfBounds()
         navigation->TeleportOutOfWarehouse(FADEOUT_TIME);
 }
 
+void Model::KeepInTheRoom()
+{
+    constexpr float REACH = MAX_XZ_IN_WAREHOUSE - 0.1f;
+    const Bounds bounds = GetWorldBoundsIncludingY0();
+    const Vector3 gap = glm::max(REACH - 2.0f * bounds.extents, 0.0f);
+    const Vector3 off = glm::clamp(Vector3(0), bounds.Min() - gap, bounds.Max() + gap);
+    transform->SetPosition(transform->Position() - off);
+}
+
 void Model::ChangeHoleInGround()
 {
     Vector4 hole(0);

@@ -10,7 +10,6 @@
 #include "model/Model.h"
 #include "navigation/T_Teleport.h"
 #include "navigation/Teleporting.h"
-#include "render/ZozeRevezu.h"
 #include "tools/snapping/ISectionPlane.h"
 #include "tools/snapping/SnappingTool.h"
 #include "vrui/Pelmora.h"
@@ -117,23 +116,6 @@ void SlideAlongWalls(Vector3 head, Vector3& step)
     step = at - head;
 }
 
-// A model that reaches farther than 3 m leaves the room at the next edit or grip, and a turn leads
-// it round the middle. So it stops before it could. One that is too large for that goes until its
-// rim is in the middle.
-void KeepInTheRoom(const Model& model, Vector3& step)
-{
-    constexpr float REACH = 2.9f; // metres from the middle
-    const auto box = model.huge_sketch->TryGetLocalBounds();
-    if (!box)
-        return;
-    const Transform& root = *model.transform;
-    const float radius = glm::length(root.VectorToWorld(box->extents));
-    const Vector3 now = root.PointToWorld(box->center) * Vector3(1, 0, 1), next = now - step;
-    const float most = std::max({REACH - radius, radius, glm::length(now)});
-    if (glm::length(next) > most)
-        step = now - Normalized(next) * most;
-}
-
 struct Motion {
     Vector3 velocity{0}; // metres a second
     float turn = 0;      // degrees a second
@@ -167,10 +149,10 @@ void Move(Model& model, const Motion& motion)
         FollowFloor(head, step);
         if (!GetWalkThroughWallsOption())
             SlideAlongWalls(head, step);
-    } else {
-        KeepInTheRoom(model, step);
     }
     model.transform->SetPosition(model.transform->Position() - step);
+    if (TableauChanger::currentTableau() == TableauChanger::Warehouse)
+        model.KeepInTheRoom();
     if (motion.turn != 0 && !motion.Moves())
         TeleportingTurnInPlace::TurnModel(motion.turn * Frame::Delta());
     SnappingTool::ChangedTopLevelScalePositionRotation(true);

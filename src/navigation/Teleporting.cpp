@@ -361,9 +361,11 @@ void TeleportingTurnInPlace::TurnModel(Model& model, Vector3 global_fixpoint, fl
 
 void TeleportingTurnInPlace::TurnModel(float turn_delta)
 {
-    if (TableauChanger::currentTableau() == TableauChanger::Warehouse)
+    if (TableauChanger::currentTableau() == TableauChanger::Warehouse) {
         TurnModel(TheModel(), Vector3(0), turn_delta);
-    else
+        TheModel().KeepInTheRoom();
+    } else {
         TurnModel(TheModel(), HeadPosition(), -turn_delta);
+    }
     TheModel().SetShadowInfo(); // or the sun would turn along
 }

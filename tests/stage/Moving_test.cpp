@@ -271,13 +271,13 @@ TEST_F(Moving, WhoStepsBackFromTheModelWithTheStickStaysInTheRoom)
     Load(town);
     Hand({{"tracked", true}, {"position", {0, 1, 0.3}}, {"rotation", {0, 60, 0}}}); // askew
     Frames(5);
-    for (const int way : {-1, 1}) {
+    for (const auto& [way, corner] : {std::pair(-1, 2.1), {1, -1.81}}) { // a turned one is wider
         Hand({{"stick", {0, way}}});
         Frames(300, 1 / 36.0); // more than eight metres to each side
         Hand({{"stick", {0, 0}}});
         Frames(5);
-        ExpectRoot({-0.88 * way, 0.55, -1.52 * way});
-        Hand({{"stick", {1, 0}}}); // by 30°
+        ExpectRoot({corner, 0.55, corner});
+        Hand({{"stick", {1, 0}}}); // by 30°, which would lead it out of the corner
         Frames(5);
         Hand({{"stick", {0, 0}}});
         peer.SendModel(town, {}, {}, true); // the desktop edits meanwhile
