@@ -134,13 +134,13 @@ static std::vector<FaceRef> AddUnlessOpposite(ContentEdit& cedit, const FaceRef&
     return opposite;
 }
 
-// Whether a face at the gap in a body is the wall of a neighbour, too. Where nothing tells a room
-// from a neighbour, a door opens what it meets head on, and what is beside the gap keeps its wall.
+// Whether a face at the gap in a body is the wall of a neighbour, too. A door that is pushed
+// through a wall opens the room that it meets head on; a room beside the gap keeps its wall.
 static bool BoundsANeighbour(const ContentEdit& cedit, const FaceRef& face, const Vector3d& way)
 {
     const Space space = SpaceBefore(cedit.bvh_vertex_tree(), face);
     const bool is_ahead = std::abs(Vector3d::Dot(face->plane.normal, way)) > way.magnitude() / 2;
-    return space == Space::Body || (space == Space::Either && !is_ahead);
+    return space == Space::Body || (space == Space::Room && !is_ahead);
 }
 
 // Whether a face at the gap is a floor, which looks down, in a ground that goes on beside it.

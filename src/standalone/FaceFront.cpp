@@ -221,30 +221,28 @@ public:
         }
         return true;
     }
-    // What one is in, if it is closed. A body shows the backs of its own walls inside, but the
-    // fronts of those that its neighbours had before. A room shows only such, and thin walls that
-    // divide it. So corners tell: a back belongs to a body, unless that wall just ends at one that
-    // goes on; where two fronts meet alone, one body goes round a room. The wall in which one began
-    // may belong to either.
-    Space Inside() const
+    // For a closed space. In a body one sees the backs of its own walls, but the fronts of those
+    // that its neighbours had before; in a room only such fronts, and thin walls that divide it. So
+    // corners tell: a back belongs to a body, unless that wall just ends at one that goes on; where
+    // two fronts meet alone, one body goes round a room. The wall in which one began may belong to
+    // either.
+    bool IsInBody() const
     {
-        double backs = 0, fronts = 0; // metres of corners
+        double backs = 0; // metres of corners, more than of fronts
         for (const FaceSide& side : sides)
             for (const Edge& edge : side.face->edges) {
                 const FaceSide next = surroundings.Next(side, edge);
                 if (!IsCorner(side, next) || IsInFirstPlane(next))
                     continue;
+                const double share = IsInFirstPlane(side) ? 1 : 0.5; // met from both walls
+                const double length = (edge.line.v2 - edge.line.v1).magnitude() * share;
                 const bool alone = next.face == surroundings.Next(side.Other(), edge).face;
                 const bool just_ends =
                     surroundings.GoesOn(*side.face, edge) && !surroundings.GoesOn(*next.face, edge);
-                const double length = (edge.line.v2 - edge.line.v1).magnitude();
-                const double share = alone && !IsInFirstPlane(side) ? 0.5 : 1; // it comes twice
                 if (next.front ? alone : !just_ends)
-                    (next.front ? fronts : backs) += length * share;
+                    backs += next.front ? -length : length;
             }
-        if (std::abs(backs - fronts) > POINT_EPSILON)
-            return backs > fronts ? Space::Body : Space::Air;
-        return !IsUpright(start) && Backs() > 0 ? Space::Body : Space::Either;
+        return backs > POINT_EPSILON;
     }
     // How far the body reaches that one is inside of, in metres; infinite: of none.
     double Room() const
@@ -269,16 +267,6 @@ private:
     static bool IsUpright(const FaceSide& side)
     {
         return std::abs(side.face->definition->plane.normal.y) < UPRIGHT;
-    }
-    double Backs() const // m² more than of fronts
-    {
-        double backs = 0;
-        for (const FaceSide& side : sides)
-            side.face->definition->ForEachLoop([&](const FaceDefinition::Loop& loop) {
-                const double area = ContentEdit::SignedArea(*side.face->definition, loop);
-                backs += side.front ? -area : area;
-            });
-        return backs;
     }
     bool IsInFirstPlane(const FaceSide& side) const
     {
@@ -359,8 +347,8 @@ Space SpaceBefore(const VertexBVH& tree, const FaceRef& definition)
     while (edges < OF_A_ROOM && !face.seen_in[false] && before.GoOn())
         edges++;
     if (face.seen_in[false] || before.Room() == INFINITY)
-        return Space::Air;
-    return before.Inside();
+        return Space::Open;
+    return before.IsInBody() ? Space::Body : Space::Room;
 }
 
 bool LooksUp(const FaceRef& face)

@@ -19,9 +19,9 @@ bool ShowsItsBack(const VertexBVH& tree, const FaceDefinition& new_face);
 
 // What lies before a face, to where it looks.
 enum class Space {
-    Air,    // outside, a room, or whatever one can go round the face from
-    Body,   // the inside of one, as of a thick wall or a plain box
-    Either, // closed, and nothing tells which
+    Open, // outside, or there is a way round the face
+    Room, // closed, but not the inside of a body
+    Body, // the inside of one, as of a thick wall or a plain box
 };
 Space SpaceBefore(const VertexBVH& tree, const FaceRef& face);
 

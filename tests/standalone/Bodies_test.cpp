@@ -265,6 +265,16 @@ TEST_F(ModellingTest, TheWallToAHouseWithoutAFloorStaysWhenItsNeighbourGetsLower
     EXPECT_EQ(FaceAt({4, 2.5, 2})->plane.normal, Vector3d::right);
 }
 
+TEST_F(ModellingTest, ACeilingDoesNotFloatWhenTheWallsAroundItsRoomGetLower)
+{
+    DrawSquare(0, 4);
+    DrawSquare(0.25, 3.75);
+    Run({PushPull(FaceAt({0.125, 0, 2}), 2)});
+    Run({Face({{0.25, 2, 0.25}, {3.75, 2, 0.25}, {3.75, 2, 3.75}, {0.25, 2, 3.75}})});
+    Run({PushPull(FaceAt({0.125, 2, 2}), -0.5)});
+    EXPECT_EQ(FaceAt({0.25, 1.75, 2})->plane.normal, Vector3d::left);
+}
+
 // Its back is the room's wall, which goes on beside it.
 TEST_F(ModellingTest, AWindowEndsAtACupboardBehindTheWall)
 {
