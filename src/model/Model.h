@@ -186,7 +186,7 @@ public:
     bool HighlyOutOfBounds() const; // too large or too far out for the room
     void WarehouseDisappearsIfHighlyOutOfBounds();
     // Slides it back in, after a step or a turn that has led it too far out. One that is too large
-    // for the room ends with its rim in the middle.
+    // for the room ends with its rim in the middle. People walk on one at full size, so it may go.
     void KeepInTheRoom();
     void ChangeHoleInGround();
     // Of a scene: indices of layers, then the negated ids of folders. True: something changed.

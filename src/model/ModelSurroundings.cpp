@@ -188,7 +188,9 @@ void Model::WarehouseDisappearsIfHighlyOutOfBounds()
 
 void Model::KeepInTheRoom()
 {
-    constexpr float REACH = MAX_XZ_IN_WAREHOUSE - 0.1f;
+    constexpr float REACH = MAX_XZ_IN_WAREHOUSE - 0.1f, FULL_SIZE = 0.99f;
+    if (transform->LocalScale().y > FULL_SIZE)
+        return;
     const Bounds bounds = GetWorldBoundsIncludingY0();
     const Vector3 gap = glm::max(REACH - 2.0f * bounds.extents, 0.0f);
     const Vector3 off = glm::clamp(Vector3(0), bounds.Min() - gap, bounds.Max() + gap);

@@ -158,6 +158,15 @@ void Move(Model& model, const Motion& motion)
     SnappingTool::ChangedTopLevelScalePositionRotation(true);
 }
 
+// Nothing of it is left where models stand in the room. Farther on, a wall would hide it.
+bool HasLeftTheMiddle(const Model& model)
+{
+    constexpr float AROUND = 3; // metres, from which on a grip leaves the room, too
+    const Bounds bounds = model.GetWorldBoundsIncludingY0();
+    const Vector3 min = bounds.Min(), max = bounds.Max();
+    return std::max(min.x, min.z) > AROUND || std::min(max.x, max.z) < -AROUND;
+}
+
 } // namespace
 
 bool T_Teleport::HandleCustomJoystick(Controller& ctrl, bool side_effects, float&)
@@ -185,5 +194,7 @@ void T_Teleport::DoJoystickTrackingForContinuousMovement(const Controllers& cont
         auto done = std::make_shared<TeleportingContinuousMovementDone>();
         done->fadeout_time = 0;
         done->Start();
+        if (HasLeftTheMiddle(model))
+            model.WarehouseDisappearsIfHighlyOutOfBounds();
     }
 }

@@ -290,6 +290,24 @@ TEST_F(OwnModel, ASheetIsPulledIntoAHill)
     EXPECT_FALSE(FindText("Geometry error"));
 }
 
+TEST_F(OwnModel, TheStickLeadsOutOfTheRoomToWhereElseOneWantsToBuild)
+{
+    stage.Do(R"({"do":"preference","key":"unity_continuous_movement","value":"1"})");
+    auto in_the_room = [&] {
+        const JsonValue room = stage.Do(R"({"do":"tree","root":"Static Geometry"})");
+        return room.At("tree").List().at(0).At("shown").Bool();
+    };
+    Take("T_Pencil");
+    DrawLoop({{0, 1, 0.6}, {0.6, 1, 0.6}, {0, 1, 1}});
+    EXPECT_TRUE(in_the_room());
+    Take("T_Teleport");
+    Hand({{"stick", {0, 1}}});
+    Frames(200); // over five metres
+    Hand({{"stick", {0, 0}}});
+    Frames(80);
+    EXPECT_FALSE(in_the_room());
+}
+
 TEST_F(OwnModel, AGroupHasAFrameThatGrowsWithIt)
 {
     Take("T_Eraser");
