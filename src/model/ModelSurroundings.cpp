@@ -188,7 +188,8 @@ void Model::WarehouseDisappearsIfHighlyOutOfBounds()
 
 void Model::KeepInTheRoom()
 {
-    constexpr float REACH = MAX_XZ_IN_WAREHOUSE - 0.1f, FULL_SIZE = 0.99f;
+    constexpr float REACH = MAX_XZ_IN_WAREHOUSE - 0.1f;
+    constexpr float FULL_SIZE = 0.8f; // or nearly: two grips seldom leave it exact
     if (transform->LocalScale().y > FULL_SIZE)
         return;
     const Bounds bounds = GetWorldBoundsIncludingY0();
