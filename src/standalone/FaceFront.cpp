@@ -272,22 +272,26 @@ private:
     {
         return side.face->definition->plane.SameAs(start.face->definition->plane);
     }
-    static bool IsCorner(const FaceSide& side, const FaceSide& next) // of two walls
+    // Of two walls. Who began on a floor asks what meets its border instead: an attic may have no
+    // such corners.
+    bool IsCorner(const FaceSide& side, const FaceSide& next) const
     {
-        return IsUpright(side) && IsUpright(next) &&
-               !IsParallel(side.face->definition->plane.normal,
-                           next.face->definition->plane.normal);
+        const bool counts = LooksUp(start.face->definition) ? IsInFirstPlane(side)
+                                                            : IsUpright(side) && IsUpright(next);
+        return counts && !IsParallel(side.face->definition->plane.normal,
+                                     next.face->definition->plane.normal);
     }
     // Whether one comes out under the ground there: round the foot of a wall without a floor, or
-    // round the border of a floor.
-    static bool LeadsBelow(const FaceSide& side, const Edge& edge, const FaceSide& next)
+    // round the border of a floor. The one on which one began may be a roof that is left alone, so
+    // round its border one comes to its back.
+    bool LeadsBelow(const FaceSide& side, const Edge& edge, const FaceSide& next) const
     {
         const Vector3d way = edge.line.v2 - edge.line.v1;
         const double rise = Vector3d::Cross(way, side.face->definition->plane.normal).y;
         const bool is_foot = IsUpright(side) && rise > way.magnitude() / 2;
         const bool is_free = next.face == side.face;
         const bool is_ground = LooksUp(next.face->definition) && !next.front;
-        return is_foot ? is_free || is_ground : is_free && is_ground;
+        return is_foot ? is_free || is_ground : is_free && is_ground && !IsInFirstPlane(side);
     }
     void Add(const FaceSide& side)
     {

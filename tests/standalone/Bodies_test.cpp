@@ -144,6 +144,23 @@ TEST_F(ModellingTest, ABodyThatIsPulledAlongANeighbourLooksOutwards)
     EXPECT_EQ(FaceAt({1, 0.5, 0})->plane.normal, Vector3d::back);
 }
 
+// As a float, its height is a little larger. A roof that slopes a little counts as level, too.
+TEST_F(ModellingTest, NothingIsLeftOfAHouseThatIsPushedAway)
+{
+    const Vector3d a{2, 0, 0}, b{4, 0, 2}, c{2, 0, 4}, d{0, 0, 2}, up{0, 2.4, 0};
+    for (double slope : {0.0, 0.05})
+        for (const SymEdge& wall : {SymEdge{a, b}, {c, d}}) {
+            DrawLoop({a, b, c, d});
+            Run({PushPull(FaceAt({2, 0, 2}), 2.4, true)});
+            if (slope > 0)
+                Run({Pick(SymEdge{b + up, c + up}), Move({0, slope, 0})});
+            const Vector3d middle = (wall.v1 + wall.v2 + up) / 2;
+            Run({PushPull(FaceAt(middle), -Vector3d::Distance(a, d))});
+            EXPECT_THAT(Faces(), IsEmpty()) << slope;
+            model.Undo(int(model.UndoNames().size()));
+        }
+}
+
 // The one in the middle was pulled up last: inside it, most of its sides show their fronts.
 TEST_F(ModellingTest, TheWallToTheNeighbourStaysWhenOneHouseGetsLower)
 {
@@ -222,6 +239,22 @@ TEST_F(ModellingTest, AWindowOpensIntoAnAttic)
     DrawLoop({{0, 0.5, 1.5}, {0, 1, 1.5}, {0, 1, 2.5}, {0, 0.5, 2.5}});
     Run({PushPull(FaceAt({0, 0.75, 2}), -0.25)});
     EXPECT_THROW(FaceAt({0.25, 0.75, 2}), std::runtime_error);
+}
+
+TEST_F(ModellingTest, AnAtticKeepsItsFloorWhenTheDoorBelowItGetsHigher)
+{
+    DrawSquare(0, 4);
+    DrawSquare(0.25, 3.75);
+    Run({PushPull(FaceAt({0.125, 0, 2}), 2.5, true)});
+    Run({Face({{0.25, 2.5, 0.25}, {3.75, 2.5, 0.25}, {3.75, 2.5, 3.75}, {0.25, 2.5, 3.75}})});
+    for (double x : {0, 4})
+        for (double z : {0, 4})
+            Run({Line({x, 2.5, z}, {x, 4.5, 2})});
+    Run({Line({0, 4.5, 2}, {4, 4.5, 2})});
+    Run({Face({{1, 0, 0}, {3, 0, 0}, {3, 2, 0}, {1, 2, 0}})});
+    Run({PushPull(FaceAt({2, 1, 0}), -0.25)});
+    Run({PushPull(FaceAt({2, 2, 0.125}), -0.5)});
+    EXPECT_EQ(FaceAt({2, 2.5, 0.125})->plane.normal, Vector3d::down);
 }
 
 // The one at the corner was pulled up last, so both walls to its neighbours look into it.
