@@ -36,6 +36,15 @@ std::optional<float> WayToPanel(const RectTransform& panel, Vector3 from, Vector
 
 Obstacles::Obstacles(Ref<PopupDialog> own) : panels(PanelsBeside(own)) {}
 
+float Obstacles::FreeWay(Vector3 from, Vector3 to) const
+{
+    const auto sight = Offered<IModelSight>();
+    float free = sight ? sight->FreeWay(from, to) : 1;
+    for (const auto& panel : panels)
+        free = std::min(free, WayToPanel(*panel, from, to).value_or(1));
+    return free;
+}
+
 float Obstacles::WayIntoSight(Vector3 point, Vector3 eye) const
 {
     constexpr float AROUND = 0.3f; // metres; what lies farther before it hides the hand, too
@@ -43,10 +52,6 @@ float Obstacles::WayIntoSight(Vector3 point, Vector3 eye) const
     const float away = glm::distance(eye, point);
     if (away <= AROUND)
         return 0;
-    const Vector3 from = glm::mix(point, eye, AROUND / away);
-    const auto sight = Offered<IModelSight>();
-    float free = sight ? sight->FreeWay(from, point) : 1;
-    for (const auto& panel : panels)
-        free = std::min(free, WayToPanel(*panel, from, point).value_or(1));
+    const float free = FreeWay(glm::mix(point, eye, AROUND / away), point);
     return free < 1 ? (1 - free) * AROUND + GAP : 0;
 }

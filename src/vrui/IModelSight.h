@@ -28,6 +28,8 @@ std::optional<float> WayToPanel(const engine::RectTransform& panel, engine::Vect
 class Obstacles {
 public:
     explicit Obstacles(engine::Ref<PopupDialog> own = {});
+    // How far one gets from there to here before one of them is met, as a part of the way; none: 1.
+    float FreeWay(engine::Vector3 from, engine::Vector3 to) const;
     // How far a point must come towards an eye so that nothing there hides it, in metres; 0: it may
     // stay.
     float WayIntoSight(engine::Vector3 point, engine::Vector3 eye) const;

@@ -142,6 +142,36 @@ TEST_F(Toolbox, OpensBeforeTheWallAtWhichTheHandIs)
     }
 }
 
+TEST_F(ToolboxInHand, ComesOutToWhereOneSeesItsIcons)
+{
+    constexpr double FRONT = 0.3, BOTTOM = 1.3; // of a cupboard on the wall
+    Load(peers::MakeBox({.groups = {{{-0.5, FRONT, BOTTOM}, 1}}}));
+    const struct {
+        const char* what;
+        Place eyes, hand;
+    } places[] = {{"under it", {0, 1.6, 0}, {0, 0.9, 0.5}},
+                  {"in its front, the face near", {0, 1.7, 0.05}, {0, 1.6, FRONT + 0.02}},
+                  {"deep in it", {0, 2, 0}, {0, 1.4, FRONT + 0.28}}};
+    for (auto& [what, eyes, hand] : places) {
+        stage.Do(Json{{"do", "head"}, {"tracked", true}, {"position", eyes}}.dump());
+        Tip(hand);
+        Hand({{"primary", true}});
+        Frames(20);
+        for (const char* icon : {"Scale", "Note", "Box"}) {
+            const JsonValue tree = stage.Do(
+                Json{{"do", "tree"}, {"root", std::string("ToolSelectionUI/") + icon}}.dump());
+            const Place at = PlaceOf(tree.At("tree").List().at(0));
+            const double part = (FRONT - eyes[2]) / (at[2] - eyes[2]); // of the way to it
+            EXPECT_TRUE(part > 1 || eyes[1] + part * (at[1] - eyes[1]) < BOTTOM)
+                << icon << ' ' << what;
+        }
+        Hand({{"tracked", false}}); // lost, so nothing is chosen
+        Frames(5);
+        Hand({{"primary", false}});
+        Frames(5);
+    }
+}
+
 TEST_F(ToolboxInHand, OpensBeforeTheDialogAtWhichTheHandIs)
 {
     const auto point = [](const Place& at) { return Vector3(at[0], at[1], at[2]); };

@@ -38,42 +38,32 @@ float SquaredDistance(Vector3 a, Vector3 b)
     return glm::dot(a - b, a - b);
 }
 
-// A hand at a wall, a table or a dialog opens a part of the panel inside it. The panel comes level
-// towards the person then, but not far for the sake of an icon or two, as behind the rim of a
-// dialog, and not at all where that shows none, as over the middle of a table.
+// A hand at a wall, in a cupboard or behind a dialog opens icons where one can't see them. The
+// panel comes level towards the person then: to the place that costs least of those that it tries.
+// The way there costs, and so does each icon that is hidden there.
 template <class Icons>
 Vector3 WayBeforeWalls(const Transform& panel, const Icons& icons)
 {
-    constexpr float FOR_A_CORNER = 0.0175f; // metres that it comes at most for each that this shows
-    constexpr float HALF = 0.028f;          // of an icon's breadth
+    constexpr float FOR_AN_ICON = 0.065f; // metres that it comes at most for each that this shows
+    constexpr float STEP = 0.03f, FARTHEST = 0.35f, BEFORE_EYES = 0.1f, THICK = 0.02f; // metres
     const Vector3 head = Pelmora::GetHeadTransform()->Position();
-    const Vector3 back = (head - panel.Position()) * Vector3(1, 0, 1);
+    const Vector3 level = (head - panel.Position()) * Vector3(1, 0, 1), back = Normalized(level);
     const Obstacles obstacles;
-    std::vector<float> ways; // to show one more corner each
-    for (auto& icon : icons) {
-        const Transform& at = *icon->transform; // without its scale, since it may be growing
-        if (!icon->object->ActiveSelf())
-            continue;
-        for (Vector2 side : {Vector2(-1, -1), Vector2(-1, 1), Vector2(1, -1), Vector2(1, 1)}) {
-            const Vector3 corner = panel.PointToWorld(at.LocalPosition() +
-                                                      at.LocalRotation() * Vector3(HALF * side, 0));
-            if (obstacles.WayIntoSight(corner, head) == 0)
-                continue;
-            const float way = obstacles.WayIntoSight(corner, corner + back);
-            if (way > 0)
-                ways.push_back(way);
+    auto cost = [&](float way) {
+        const auto hidden = std::ranges::count_if(icons, [&](const auto& icon) {
+            const Vector3 rear = icon->transform->Position() + (way - THICK) * back;
+            return icon->object->ActiveSelf() && obstacles.FreeWay(head, rear) < 1;
+        });
+        return way + FOR_AN_ICON * float(hidden);
+    };
+    const float farthest = std::min(FARTHEST, glm::length(level) - BEFORE_EYES);
+    float best = 0, least = cost(0);
+    for (float way = STEP; way < std::min(least, farthest); way += STEP)
+        if (const float here = cost(way); here < least) {
+            least = here;
+            best = way;
         }
-    }
-    std::ranges::sort(ways);
-    float best = 0, worth = 0;
-    for (size_t shown = 1; shown <= ways.size(); ++shown) {
-        const float gain = float(shown) * FOR_A_CORNER - ways[shown - 1];
-        if (gain > worth) {
-            worth = gain;
-            best = ways[shown - 1];
-        }
-    }
-    return best * Normalized(back);
+    return best * back;
 }
 
 } // namespace
