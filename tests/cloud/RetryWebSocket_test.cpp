@@ -8,7 +8,7 @@
 #include "core/RunTest.h"
 #include "engine/frame/Drive.h"
 #include "engine/frame/Frame.h"
-#include "engine/frame/Log.h"
+#include "wire/LogLines.h"
 
 using namespace engine;
 
@@ -155,12 +155,7 @@ TEST_F(Channels, SendWhatWaitedForTheGreetingInOrder)
 
 TEST_F(Channels, GoOnWhereTheLineBrokeAndKeepTheirKeySecret)
 {
-    std::mutex log_lock;
-    std::string log;
-    const auto listener = Log::Listen([&](const LogLine& line) {
-        std::lock_guard hold(log_lock);
-        log += line.text + "\n";
-    });
+    LogLines log;
     Open();
     Greet();
     for (const char* text : {"one", "two", "three"})
@@ -178,9 +173,8 @@ TEST_F(Channels, GoOnWhereTheLineBrokeAndKeepTheirKeySecret)
     EXPECT_EQ(Next(), "three");
     channel->Send("four");
     EXPECT_EQ(Next(), "four");
-    Log::Unlisten(listener);
-    EXPECT_EQ(log.find("my-secret"), log.npos) << log;
-    EXPECT_NE(log.find("hello"), log.npos);
+    EXPECT_FALSE(log.Has("my-secret"));
+    EXPECT_TRUE(log.Has("hello"));
 }
 
 TEST_F(Channels, EndAtAnAnswerThatCantBe)

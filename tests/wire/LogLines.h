@@ -1,6 +1,7 @@
 #pragma once
 // What the program logs while this lives.
 
+#include <memory>
 #include <mutex>
 #include <string>
 
@@ -8,22 +9,21 @@
 
 class LogLines {
 public:
-    LogLines()
-        : token(engine::Log::Listen([this](const engine::LogLine& line) {
-              std::lock_guard hold(lock);
-              text += line.text + "\n";
-          }))
-    {
-    }
     ~LogLines() { engine::Log::Unlisten(token); }
-    bool Has(const std::string& part)
+    bool Has(const std::string& part) const
     {
-        std::lock_guard hold(lock);
-        return text.find(part) != text.npos;
+        std::lock_guard hold(lines->lock);
+        return lines->text.find(part) != std::string::npos;
     }
 
 private:
-    std::mutex lock;
-    std::string text;
-    uint64_t token;
+    struct Lines { // shared: another thread may still be logging when this ends
+        std::mutex lock;
+        std::string text;
+    };
+    std::shared_ptr<Lines> lines = std::make_shared<Lines>();
+    uint64_t token = engine::Log::Listen([lines = lines](const engine::LogLine& line) {
+        std::lock_guard hold(lines->lock);
+        lines->text += line.text + "\n";
+    });
 };
