@@ -58,7 +58,7 @@ function(test_program program folder)
     list(FILTER helpers EXCLUDE REGEX "_(test|bench)\\.cpp$")
     if(sources)
         add_executable(test_${program} ${sources} ${CMAKE_SOURCE_DIR}/tests/EndOfProgram.cpp
-            ${CMAKE_SOURCE_DIR}/tests/ThreadChecker.cpp)
+            ${CMAKE_SOURCE_DIR}/tests/Checkers.cpp)
         target_include_directories(test_${program} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
         target_precompile_headers(test_${program} REUSE_FROM pch_tests)
         # EXPECT_… after an if without braces; the compiler no longer knows that it comes from a library.
@@ -118,7 +118,7 @@ function(programs)
     add_executable(quorvane src/app/main.cpp ${scenes})
     file(GLOB toys CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/tests/toys/*.cpp)
     add_executable(quorvane-stage src/app/main_stage.cpp ${scenes} ${toys}
-        ${CMAKE_SOURCE_DIR}/tests/ThreadChecker.cpp)
+        ${CMAKE_SOURCE_DIR}/tests/Checkers.cpp)
     target_include_directories(quorvane-stage PRIVATE ${CMAKE_SOURCE_DIR}/tests)
     foreach(program quorvane quorvane-stage)
         target_include_directories(${program} PRIVATE ${CMAKE_SOURCE_DIR})
