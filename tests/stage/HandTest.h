@@ -140,7 +140,8 @@ protected:
     {
         constexpr int RESTED = 80; // frames
         Frames(RESTED);
-        const std::string label = hand == RIGHT ? "HintRightTrigger" : "HintLeftTrigger";
+        const std::string label =
+            std::string_view(hand) == RIGHT ? "HintRightTrigger" : "HintLeftTrigger";
         std::string hint;
         InTree(R"({"do":"tree"})", [&](const engine::JsonValue& object) {
             if (object.At("name").Text().starts_with(label))
