@@ -42,7 +42,8 @@ install_packages() {
         echo "To install them needs root, so sudo may ask for your password."
         as_root=(sudo)
     fi
-    "${as_root[@]}" apt-get update -q
+    local patient=(-o DPkg::Lock::Timeout=600) # a fresh system may be updating itself
+    "${as_root[@]}" apt-get update -q "${patient[@]}"
     for line in "${lacking[@]}"; do
         # shellcheck disable=SC2086
         name=$(first_available $line)
@@ -50,7 +51,7 @@ install_packages() {
     done
     [ ${#missing[@]} != 0 ] || return 0
     "${as_root[@]}" env DEBIAN_FRONTEND=noninteractive \
-        apt-get install -q -y --no-install-recommends "${missing[@]}"
+        apt-get install -q -y "${patient[@]}" --no-install-recommends "${missing[@]}"
 }
 
 # build PRESET TARGET...
